@@ -1,6 +1,7 @@
+import katex from 'katex'
 import { escapeHtml } from '../../common/html.ts'
 import { tableCells } from '../../common/markdown.ts'
-import { FORMULA } from '../../common/written/formulas.ts'
+import { FORMULA, texOf } from '../../common/written/formulas.ts'
 
 const FENCE = /^\s*`{3,}/
 const HEADING = /^(#{1,6})\s+(.*)$/s
@@ -75,7 +76,7 @@ export function renderMarkdownToHtml(markdown: string): string {
     } else if (FORMULA_LINE.test(line)) {
       at++
       const formula = [line, ...take((next) => !FORMULA_LINE.test(next)), ...lines.slice(at, at + 1)]
-      blocks.push(`<p>${formula.map(escapeHtml).join('<br>')}</p>`)
+      blocks.push(`<p>${formulaHtml(formula.join('\n').trim())}</p>`)
       at++
     } else if (ROW.test(line) && RULE.test(lines[at + 1] ?? '')) {
       at += 2
@@ -127,19 +128,29 @@ const LINK = /\[([^[\]]+)\]\((https?:(?:(?!\]\()[^)\s])+)\)/g
 /** Holds the place of code and of a formula, whose own marks mean nothing. */
 const PLACE = '\u0000'
 const CODE = /``[ ]?((?:[^`]|`(?!`))+?)[ ]?``|`([^`]+)`/
-const AS_IT_STANDS = new RegExp(`${CODE.source}|${FORMULA.source}`, 'g')
+const AS_IT_STANDS = new RegExp(`${CODE.source}|${FORMULA.source}`, 'gu')
 
 function inline(text: string): string {
   const spans: string[] = []
+  const marked = text.replaceAll(PLACE, '').replace(AS_IT_STANDS, (all, long, short) => {
+    const code = long ?? short
+    spans.push(code === undefined ? formulaHtml(all) : `<code>${escapeHtml(code)}</code>`)
+    return PLACE
+  })
   let placed = 0
-  return escapeHtml(text.replaceAll(PLACE, ''))
-    .replace(AS_IT_STANDS, (all, long, short) => {
-      const code = long ?? short
-      spans.push(code === undefined ? all : `<code>${code}</code>`)
-      return PLACE
-    })
+  return escapeHtml(marked)
     .replace(/\*\*(?!\s)([^*]+)(?<!\s)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*(?!\s)([^*\n]+)(?<!\s)\*/g, '$1<em>$2</em>')
     .replace(LINK, '<a href="$2" target="_blank" rel="noreferrer">$1</a>')
     .replaceAll(PLACE, () => spans[placed++])
+}
+
+/** Browsers draw MathML by themselves. What is no TeX stays as it stands. */
+function formulaHtml(signs: string): string {
+  const displayMode = /^(?:\$\$|\\\[)/.test(signs)
+  try {
+    return katex.renderToString(texOf(signs), { output: 'mathml', strict: false, displayMode })
+  } catch {
+    return escapeHtml(signs).replaceAll('\n', '<br>')
+  }
 }

@@ -1,22 +1,21 @@
 /** Formulas as Word writes its own, which can be edited there. Models write them in TeX. */
 import type katex from 'katex'
-import { FORMULA } from '../../../common/written/formulas.ts'
+import { FORMULA, texOf } from '../../../common/written/formulas.ts'
 import { type Attributes, readXml } from '../xml.ts'
 import { esc, NAMESPACES } from './package.ts'
 
 let typesetter: typeof katex | undefined
 
-/** Large, and few texts have a formula: it is asked for before the first of `content` is written. */
+/** Large, and few texts have one of a formula's signs: it is asked for before the first of `content` is written. */
 export async function loadFormulas(content: unknown): Promise<void> {
-  if (FORMULA.test(JSON.stringify(content ?? '').replaceAll('\\\\', '\\')))
-    typesetter ??= (await import('katex')).default
+  if (/\$|\\[([]/.test(JSON.stringify(content ?? ''))) typesetter ??= (await import('katex')).default
 }
 
 /** Holds the place of a formula, whose stars are no marks. */
 export const PLACE = '\0'
 /** Code and addresses keep their dollar signs. */
 const CODE_OR_ADDRESS = /^(?:`[^`\n]+`|\]\(\S*\))/
-const FORMULA_OR_NONE = new RegExp(`${CODE_OR_ADDRESS.source.slice(1)}|${FORMULA.source}`, 'g')
+const FORMULA_OR_NONE = new RegExp(`${CODE_OR_ADDRESS.source.slice(1)}|${FORMULA.source}`, 'gu')
 
 /** The text with a `PLACE` for each of its formulas, and these as Word writes them. */
 export function formulasApart(given: string): { text: string; formulas: string[] } {
@@ -32,9 +31,8 @@ export function formulasApart(given: string): { text: string; formulas: string[]
 
 /** The formula between these TeX signs; nothing for what is no TeX, which stays as it stands. */
 function wordFormula(signs: string): string | undefined {
-  const tex = signs.replace(/^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g, '')
   try {
-    const mathml = typesetter!.renderToString(tex, { output: 'mathml', strict: false })
+    const mathml = typesetter!.renderToString(texOf(signs), { output: 'mathml', strict: false })
     return `<m:oMath xmlns:m="${NAMESPACES.math}">${childrenOf(treeOf(mathml))}</m:oMath>`
   } catch {
     return

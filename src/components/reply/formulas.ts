@@ -2,15 +2,16 @@
  * Formulas, between the signs that models write: `$…$` and `\(…\)` stand in the line, `$$…$$` and `\[…\]`
  * stand apart.
  *
- * "$5 and $10" is money: no blank stands just inside single dollar signs, and no digit behind them. "df$a, df$b"
- * is code that its writer left without a fence: there a word or a quote touches them. But "CO$_2$" and "5$\mu$m"
- * begin as only formulas do. An escaped "\[12\]" is a number in brackets.
+ * "$5 and $10" is money, and "Mario ($$), Luna ($$)" are prices: no blank stands just inside of dollar signs, and no
+ * digit behind single ones. "df$a, df$b" is code that its writer left without a fence: there a word or a quote touches
+ * them. But "CO$_2$" and "5$\mu$m" begin as only formulas do. An escaped "\[12\]" is a number in brackets.
  */
 import type { CompileContext, Token } from 'mdast-util-from-markdown'
 import type {} from 'mdast-util-to-hast' // declares what a node is drawn as
 import type { Code, Construct, Effects, State, TokenizeContext, TokenType } from 'micromark-util-types'
 import type {} from 'remark-parse' // declares the parser's extensions
 import type { Processor } from 'unified'
+import { FORMULA_START, SURELY_TEX } from '../../../common/written/formulas.ts'
 
 const DOLLAR = 36
 const BACKSLASH = 92
@@ -57,7 +58,7 @@ const inLine: Construct = {
     unclosed.set(this, hopeless)
     const isInCode = CODE_BEFORE.test(charOf(this.previous))
     let opening = ''
-    let beginning = ''
+    let tex = ''
     let isClosed: Reader
 
     const start: State = (code) => {
@@ -71,8 +72,7 @@ const inLine: Construct = {
         taker.take(code)
         return open
       }
-      const isOpened = CLOSING[opening] && !hopeless.has(opening) && char !== '$'
-      if (!isOpened || (opening === '$' && !char.trim())) return nok(code)
+      if (!CLOSING[opening] || hopeless.has(opening) || char === '$') return nok(code)
       isClosed = readerOf(opening)
       return read(code)
     }
@@ -82,16 +82,18 @@ const inLine: Construct = {
         return nok(code)
       }
       taker.take(code)
-      if (beginning.length < 4) beginning += charOf(code)
+      tex += charOf(code)
       return isClosed(charOf(code)) ? end : read
     }
     const end: State = (code) => {
       const next = charOf(code)
       // What lies between "c$\films" and "d$\photos" is none.
-      const isSure = SURE_START.test(beginning) && !/[\\^_]/.test(next)
-      if (opening === '$' && isInCode && !isSure && !INDEXED.test(beginning)) return nok(code)
-      const isMoney = opening === '$' && (!isClosed.last.trim() || (!isSure && /\d/.test(next)))
-      if (isMoney || isClosed.isNumber) return nok(code)
+      const isSure = SURE_START.test(tex) && !/[\\^_]/.test(next)
+      if (opening === '$' && isInCode && !isSure && !INDEXED.test(tex)) return nok(code)
+      const isTight = FORMULA_START.test(tex) && !/\s\$+$/.test(tex)
+      const isMoney = next === '$' || !(isTight || (opening === '$$' && SURELY_TEX.test(tex)))
+      if (opening.startsWith('$') && isMoney) return nok(code)
+      if (isClosed.isNumber || (opening === '$' && !isSure && /\d/.test(next))) return nok(code)
       taker.endLine()
       effects.exit(FORMULA)
       if (opening !== '$' || isSure) return ok(code)
@@ -215,8 +217,6 @@ function takerOf(effects: Effects) {
 /** Takes one character after the other and tells when the formula is closed. */
 interface Reader {
   (char: string): boolean
-  /** The last character before the closing signs. */
-  last: string
   /** The brackets hold nothing but a number. */
   isNumber: boolean
 }
@@ -231,11 +231,9 @@ function readerOf(opening: string): Reader {
     if (signs === closing || (closing === '$' && signs === '$')) return true
     if (signs !== '\\') {
       read.isNumber &&= /^\d$/.test(signs)
-      read.last = char
     }
     return false
   }
-  read.last = ''
   read.isNumber = opening === '\\['
   return read
 }

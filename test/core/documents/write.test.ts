@@ -184,7 +184,7 @@ test('a formula is one in Word, and money, code and what is no formula stay as t
   const lines = [
     '**Area:** $r^2$ and \\(a*b*c\\), for $5 and $10',
     '$$\\begin{pmatrix}1&\\frac{a}{2}\\\\\\sqrt{3}&\\bar{x}_1\\end{pmatrix}$$',
-    'Not `$x$`, $HOME/$USER, [$a$](https://a.example/$b$) or $\\frac{$',
+    'Not `$x$`, $HOME/$USER, [$a$](https://a.example/$b$) or $\\frac{$. Mario ($$), Luna ($$)',
   ]
   const { bytes, part, read } = await write('docx', { sections: [{ paragraphs: lines }] })
   expect(await faultsOf(bytes, 'docx')).toEqual([])
@@ -195,7 +195,7 @@ test('a formula is one in Word, and money, code and what is no formula stay as t
   const { heading, paragraphs } = read.doc.sections[0]
   expect([heading, paragraphs.at(-1)]).toEqual([
     'Area: r2 and a∗b∗c, for $5 and $10',
-    'Not $x$, $HOME/$USER, a or $\\frac{$',
+    'Not $x$, $HOME/$USER, a or $\\frac{$. Mario ($$), Luna ($$)',
   ])
 })
 

@@ -31,14 +31,14 @@ test.each([
     '<ul>\n<li>one</li>\n<li>two</li>\n</ul>\n<ul>\n<li>three</li>\n</ul>\n<ol>\n<li>four</li>\n</ol>',
   ],
   [
-    'formulas and code as they stand',
-    '$a*b*c$, \\(x*y*z\\), 2 * 3 * 4, ``a`*b*``\n$$\n- a*b*c\n$$\n````md\n```\n````\nAfter',
-    '<p>$a*b*c$, \\(x*y*z\\), 2 * 3 * 4, <code>a`*b*</code></p>\n<p>$$<br>- a*b*c<br>$$</p>\n<pre><code class="language-md">```</code></pre>\n<p>After</p>',
+    'code and what is no formula as they stand',
+    '$\\frac*{*$, 2 * 3 * 4, ``a`*b*``\n$$\n- \\frac{*b*c\n$$\n````md\n```\n````\nAfter',
+    '<p>$\\frac*{*$, 2 * 3 * 4, <code>a`*b*</code></p>\n<p>$$<br>- \\frac{*b*c<br>$$</p>\n<pre><code class="language-md">```</code></pre>\n<p>After</p>',
   ],
   [
     'bold amounts and links between them',
-    'Rent is **$1,200**, [food](https://a.test) **$300** and $x*y*z$',
-    '<p>Rent is <strong>$1,200</strong>, <a href="https://a.test" target="_blank" rel="noreferrer">food</a> <strong>$300</strong> and $x*y*z$</p>',
+    'Rent is **$1,200**, [food](https://a.test) **$300** and Mario ($$) or Luna ($$)',
+    '<p>Rent is <strong>$1,200</strong>, <a href="https://a.test" target="_blank" rel="noreferrer">food</a> <strong>$300</strong> and Mario ($$) or Luna ($$)</p>',
   ],
   ['dividers', 'One\n---\n* * *\n- two', '<p>One</p>\n<hr>\n<hr>\n<ul>\n<li>two</li>\n</ul>'],
   ['quotes', '> a\n>b\r\nc', '<blockquote>a<br>b</blockquote>\n<p>c</p>'],
@@ -49,6 +49,12 @@ test.each([
   ],
 ])('%s', (_, markdown, html) => {
   expect(renderMarkdownToHtml(markdown)).toBe(html)
+})
+
+test('formulas are drawn as such', () => {
+  const html = renderMarkdownToHtml('**Area:** $a*b<c$\n$$\n\\frac{1}{2}\n$$')
+  expect(html).toMatch(/<strong>Area:<\/strong> .*<math xmlns="[^"]+"><.*<mi>b<\/mi><mo>&lt;<\/mo><mi>c</)
+  expect(html).toMatch(/display="block">.*<mfrac><mn>1<\/mn><mn>2<\/mn><\/mfrac>/)
 })
 
 test('a text that is made to be slow takes no long time', () => {
