@@ -8,12 +8,14 @@ interface AnnouncerOptions {
 }
 
 interface Announcer {
-  /** False when the text is empty, was said last or waits already. It takes the place of one that waits on its `topic`. */
+  /**
+   * False when the text is empty or waits already. It takes the place of one that waits on its `topic`. Each call is
+   * about a new event: the same words are said again.
+   */
   announce(text: string, at?: number, topic?: string): boolean
   /** Says the oldest waiting text now and returns it. */
   flush(at?: number): string | undefined
   pending(): number
-  lastMessage: string
   lastSentAt: number
 }
 
@@ -28,20 +30,18 @@ export function createAnnouncer({
 
   function say(text: string, at: number): void {
     announcer.lastSentAt = at
-    announcer.lastMessage = text
     try {
       write(text)
     } catch {}
   }
 
   const announcer: Announcer = {
-    lastMessage: '',
     lastSentAt: Number.NEGATIVE_INFINITY,
     pending: () => waiting.size,
 
     announce(given, at = now(), topic = given.trim()) {
       const text = given.trim()
-      if (!text || text === announcer.lastMessage || waiting.get(topic) === text) return false
+      if (!text || waiting.get(topic) === text) return false
       const since = at - announcer.lastSentAt
       if (since >= intervalMs && !waiting.size) say(text, at)
       else {
@@ -84,3 +84,14 @@ export function onAnnouncement(listener: (text: string) => void): () => void {
 }
 
 export const announceText = (text: string, topic?: string) => appAnnouncer.announce(text, undefined, topic)
+
+const ENDS: Record<string, string> = {
+  done: 'finished',
+  error: 'failed',
+  failed: 'failed',
+  stopped: 'stopped',
+}
+
+/** Says how work has ended: whoever only heard of the good ends would wait for the others. */
+export const announceEnd = (what: string, status: string, of: string) =>
+  ENDS[status] ? announceText(`${what} ${ENDS[status]}${of}`) : false

@@ -1,4 +1,4 @@
-import type { MediaQueueSnapshot } from '../../common/media/jobs.ts'
+import { isUnderWay, type MediaQueueSnapshot } from '../../common/media/jobs.ts'
 import { api } from '../api/client.ts'
 import { announceText } from './announcer.ts'
 import { refresher } from './joined.ts'
@@ -21,10 +21,12 @@ atStart({ load: (state) => state.refreshMediaJobs() })
 onEvents({
   'media.jobs'(mediaJobs, set) {
     set({ mediaJobs })
-    for (const { id, status, kind } of mediaJobs.jobs) {
-      if (status !== 'done' || announced.has(id)) continue
-      announced.add(id)
-      announceText(kind === 'video' ? 'Video ready' : 'Photo ready')
+    for (const job of mediaJobs.jobs) {
+      if (isUnderWay(job) || announced.has(job.id)) continue
+      announced.add(job.id)
+      announceText(
+        `${job.kind === 'video' ? 'Video' : 'Photo'} ${job.status === 'done' ? 'ready' : 'failed'}`,
+      )
     }
   },
 })
@@ -36,7 +38,7 @@ export const media: Slice<MediaSlice> = (set, get) => ({
     if (isLimitedWebUser(get().web)) return
     const fresh = await api<MediaQueueSnapshot>('/api/media/queue')
     // What was finished before this window looked is no news.
-    for (const { id, status } of fresh.jobs) if (status === 'done') announced.add(id)
+    for (const job of fresh.jobs) if (!isUnderWay(job)) announced.add(job.id)
     set(({ mediaJobs }) => ({ mediaJobs: (mediaJobs.at ?? 0) > (fresh.at ?? 0) ? mediaJobs : fresh }))
   }),
 })

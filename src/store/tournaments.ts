@@ -1,5 +1,6 @@
+import { hasEnded } from '../../common/studies.ts'
 import type { TournamentState } from '../../common/tournaments.ts'
-import { announceText } from './announcer.ts'
+import { announceEnd } from './announcer.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 import { type RunsById, runsById, withRun } from './studies.ts'
 
@@ -14,9 +15,10 @@ interface TournamentsSlice {
 
 atStart({ take: (payload, state) => ({ tournaments: runsById(payload.tournaments, state.tournaments) }) })
 onEvents({
-  tournament(run, set) {
+  tournament(run, set, get) {
+    const before = get().tournaments[run.id]
     set(({ tournaments }) => ({ tournaments: withRun(tournaments, run) }))
-    if (run.status === 'done') announceText(`Tournament finished: ${run.name}`)
+    if (before && !hasEnded(before)) announceEnd('Tournament', run.status, `: ${run.name}`)
   },
 })
 

@@ -1,8 +1,8 @@
-import { type Agent, isActive, isReconciler } from '../../../common/agents/agent.ts'
+import { type Agent, isActive, isReconciler, isStraggler } from '../../../common/agents/agent.ts'
 import type { AgentChange } from '../../../common/agents/events.ts'
 import type { MessagePart } from '../../../common/chats/messages.ts'
 import { changeAgent, latestAgent, openAgentId, putAgent } from '../agents.ts'
-import { announceText } from '../announcer.ts'
+import { announceEnd, announceText } from '../announcer.ts'
 import { continued, patchPart } from '../lists.ts'
 import { notify } from '../notices.ts'
 import { type AppState, type GetState, onEvents } from '../state.ts'
@@ -43,7 +43,7 @@ onEvents({
     if (!before || before.status === change.status || isActive(change)) return
     const agent = withChange(before, change)
     notifyOfEnd(get(), agent)
-    if (agent.status === 'done') announceDone(get, agent)
+    announceAgent(get, agent)
     // No event tells of the steps that an end closes, or of the sources.
     rereadIfOpen(get, agentId)
   },
@@ -101,14 +101,17 @@ function notifyOfEnd(state: AppState, agent: Agent): void {
 
 const toCount = new Set<string>()
 
-function announceDone(get: GetState, { name, swarmId }: Agent): void {
-  if (!swarmId) return void announceText(`Agent finished: ${name}`)
+function announceAgent(get: GetState, { name, swarmId, status }: Agent): void {
+  if (!swarmId) return void announceEnd('Agent', status, `: ${name}`)
   if (toCount.has(swarmId)) return
   toCount.add(swarmId)
   setTimeout(() => {
     toCount.delete(swarmId)
     const members = [...get().agents.values()].filter((agent) => agent.swarmId === swarmId)
-    const done = members.filter(({ id }) => latestAgent(get, id)?.status === 'done')
-    if (members.length) announceText(`${done.length} of ${members.length} agents finished`, swarmId)
+    const latest = members.map((member) => latestAgent(get, member.id) ?? member)
+    const done = latest.filter(({ status }) => status === 'done').length
+    const others = latest.filter(isStraggler).length
+    const rest = others ? `, ${others} did not` : ''
+    if (members.length) announceText(`${done} of ${members.length} agents finished${rest}`, swarmId)
   }, COUNT_AFTER)
 }

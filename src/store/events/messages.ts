@@ -6,7 +6,7 @@ import { isQueued } from '../../../common/chats/messages.ts'
 import type { RecoveryCard } from '../../../common/recovery.ts'
 import { isBackgroundNote } from '../../../common/tray.ts'
 import { isSidePage } from '../../api/launch.ts'
-import { announceText } from '../announcer.ts'
+import { announceEnd } from '../announcer.ts'
 import { continued, patchMessage, patchPart, withField, withMeta, withSummaries } from '../lists.ts'
 import { notify } from '../notices.ts'
 import { changeChat, isChatShown, rereadChat, wasMidway } from '../shown-chats.ts'
@@ -26,7 +26,7 @@ onEvents({
     if (meta) set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
     changeChat(set, chatId, (chat) => placeMessage(meta ? withMeta(chat, meta) : chat, message))
     if (message.role === 'assistant' && message.status === 'done' && !isCard(message))
-      announceReply(get(), chatId)
+      announceReply(get(), chatId, message.status)
   },
 
   'msg.part': ({ chatId, msgId, index, part }, set) =>
@@ -61,15 +61,16 @@ onEvents({
       patchMessage(chat, msgId, (message) => ({ ...message, ...end }) as AssistantMessage),
     )
     if (wasMidway(msgId)) void rereadChat(set, get, chatId)
-    if (end.status !== 'done' || !isChatShown(get(), chatId)) return
+    if (!isChatShown(get(), chatId)) return
     // Hidden, Quick Ask's window still follows its chat; nobody could stop what it read aloud.
     if (isSidePage && !get().quickAsk.info?.state.open) return
+    announceReply(get(), chatId, end.status)
+    if (end.status !== 'done') return
     // A voice conversation reads the reply that it waits for by itself.
     if (chatId === get().chatId && get().settings?.speakReplies && get().voice.state !== 'thinking') {
       const message = get().chat?.messages.find(({ id }) => id === msgId)
       void speakOnce(msgId, messageText(message))
     }
-    announceReply(get(), chatId)
   },
 
   'recovery.explained'({ chatId, msgId, partId, recovery }, set) {
@@ -129,7 +130,7 @@ function placeMessage(chat: Chat, message: ChatMessage): Chat {
   }
 }
 
-function announceReply({ paneChats, chats }: AppState, chatId: string): void {
+function announceReply({ paneChats, chats }: AppState, chatId: string, status: string): void {
   const { title } = paneChats[chatId] ?? chats.find(({ id }) => id === chatId) ?? {}
-  announceText(`Reply finished in ${title || 'chat'}`)
+  announceEnd('Reply', status, ` in ${title || 'chat'}`)
 }

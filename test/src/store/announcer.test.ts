@@ -3,7 +3,7 @@ import { createAnnouncer } from '../../../src/store/announcer.ts'
 
 afterEach(() => void vi.useRealTimers())
 
-test('news are spoken one by one, and never twice in a row', () => {
+test('news are spoken one by one, and none twice while it waits', () => {
   vi.useFakeTimers()
   const spoken: [string, number][] = []
   const start = Date.now()
@@ -22,7 +22,9 @@ test('news are spoken one by one, and never twice in a row', () => {
     ['two', 2000],
     ['three', 4000],
   ])
-  expect(announce('three')).toBe(false)
+  // The next command to allow, or the next reply in the same chat.
+  announce('three')
+  expect(spoken).toHaveLength(4)
 })
 
 test('of the news on one topic only the latest waits', () => {

@@ -176,7 +176,7 @@ test('a swarm is steered, its straggler retried, and its answer opened and saved
   bench.model.answer = 'Merged and ready.'
   for (const task of ['B', 'C', 'D']) await model.answer(task)
   await see(page, "4 agents · 0 working · 3 finished · 1 didn't finish")
-  await see(page, '3 of 4 agents finished')
+  await see(page, '3 of 4 agents finished, 1 did not')
   await press(page, 'Retry 1 stragglers')
   await page.waitForSelector(named('Open A, Done'))
 
