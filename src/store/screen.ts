@@ -76,10 +76,14 @@ interface ScreenSlice {
 const TOAST_TIME = 4600
 /** Long enough to notice a mistake. */
 const ACTION_TIME = 8000
+const LOOK_AGAIN = 500
 
 /** Of several "Undo" in a row only the last one's thing is known to whoever reads it. */
 const isOutdatedBy = (toast: Toast, action?: ToastAction) =>
   !!action && action.label === toast.action?.label && toast.time === ACTION_TIME
+
+/** Somebody is about to press the toast's button. */
+const isReached = () => !!globalThis.document?.querySelector('.frame-toast :is(:focus, :hover)')
 
 const width = globalThis.innerWidth ?? Number.POSITIVE_INFINITY
 
@@ -116,6 +120,7 @@ export const screen: Slice<ScreenSlice> = (set, get) => {
       const end = () => {
         const shown = get().ui.toast
         if (shown && shown !== toast) return
+        if (shown && isReached()) return void setTimeout(end, LOOK_AGAIN)
         const next = interrupted.shift()
         if (next) show(next.text, next.kind, next)
         else if (shown) setUi({ toast: null })

@@ -239,5 +239,15 @@ test('a toast stays its full time, also when it follows another, and "Undo" is f
   vi.advanceTimersByTime(20_000)
   expect(shown()).toBeUndefined()
   expect(undone).toEqual(['Bread', 'A long answer'])
+
+  let reached: unknown = 'Undo'
+  vi.stubGlobal('document', { querySelector: () => reached })
+  remove('Tea')
+  vi.advanceTimersByTime(60_000)
+  expect(shown()).toBe('Deleted')
+  reached = null
+  vi.advanceTimersByTime(1000)
+  expect(shown()).toBeUndefined()
+  vi.unstubAllGlobals()
   vi.useRealTimers()
 })
