@@ -117,10 +117,12 @@ function nextTime({ onceIn, fromMs }: Reading): Recurrence {
 
 const every = (count: number, unit: string): Recurrence => ({
   kind: 'interval',
-  intervalMinutes: Math.max(SHORTEST_INTERVAL, count * UNITS[unit]),
+  intervalMinutes: count * UNITS[unit],
 })
 
 function steps(count: number, unit: string, reading: Reading): Found {
+  if (count * UNITS[unit] < SHORTEST_INTERVAL)
+    return [`Every ${SHORTEST_INTERVAL} minutes, the shortest interval`, every(SHORTEST_INTERVAL, 'minute')]
   const title = count === 1 ? `Every ${unit}` : `Every ${count} ${unit}s`
   const hasTime = reading.isTimed && UNITS[unit] >= UNITS.day
   return hasTime

@@ -4,7 +4,7 @@ import { WEEKDAYS } from '../../common/dates.ts'
 import { maySee } from '../../common/owners.ts'
 import { plainRows } from '../../common/plain-rows.ts'
 import { isRecord } from '../../common/records.ts'
-import { computeNextRun, normalizeWeekdays } from '../../common/schedules/recurrence.ts'
+import { computeNextRun, normalizeWeekdays, SHORTEST_INTERVAL } from '../../common/schedules/recurrence.ts'
 import { KINDS, RECURRENCE_KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, comparable, lines, oneLine, splitAt, upperFirst } from '../../common/text.ts'
@@ -68,6 +68,12 @@ function fieldsInWords(args: ToolArgs): string {
   return plainRows({ ...args, recurrence: { ...recurrence, weekdays } })
 }
 
+/** "Every 5 minutes" would be told as done. */
+const shortest = ({ recurrence: { intervalMinutes } }: ScheduleRecord) =>
+  intervalMinutes === SHORTEST_INTERVAL
+    ? ` It runs every ${intervalMinutes} minutes, the shortest interval.`
+    : ''
+
 /** What works again and again while nobody looks may stand in a page that the model has read. */
 const mayBePlanted = (ctx?: Caller) => !!ctx?.hasReadOutside
 
@@ -93,7 +99,7 @@ export const scheduleTools: ToolDefinition[] = [
       if (ctx.app.tenant && input.kind === 'reminder') input.chatId ??= ctx.chatId
       const schedule = ctx.app.schedules.create(input, ctx.owner)
       const { title, id } = schedule
-      return `Created "${title}" (${id}). Next run: ${nextRun(schedule, 'never')} (${schedule.timezone}). `
+      return `Created "${title}" (${id}).${shortest(schedule)} Next run: ${nextRun(schedule, 'never')} (${schedule.timezone}). `
     },
   },
   scheduleList,
@@ -108,7 +114,7 @@ export const scheduleTools: ToolDefinition[] = [
     summary,
     async run(args, ctx) {
       const schedule = ctx.app.schedules.update(known(args, ctx).id, inputOf(args, EDITABLE, ctx), ctx.owner)
-      return `Updated "${schedule.title}". Next run: ${nextRun(schedule)}.`
+      return `Updated "${schedule.title}".${shortest(schedule)} Next run: ${nextRun(schedule)}.`
     },
   },
   {

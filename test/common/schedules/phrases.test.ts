@@ -17,7 +17,7 @@ test.each([
   const weekdays = (time: string) => ({ ...weekly(time, 1, 2, 3, 4, 5), kind: 'weekdays' })
 
   const cases: [string, string, object][] = [
-    ['Every  010 minutes', 'Every 10 minutes', interval(15)],
+    ['Every  010 minutes', 'Every 15 minutes, the shortest interval', interval(15)],
     ['every 2 hours until tomorrow', 'Every 2 hours', interval(120)],
     ['every other day', 'Every 2 days', interval(2880)],
     ['Water the ficus every other week', 'Every 2 weeks', interval(20_160)],

@@ -333,6 +333,9 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   expect(await call('list')).toBe(
     `- ${id} "Water" (reminder, paused): next 12/21/2026, 7:30:00 PM (Europe/Berlin), 0 runs`,
   )
+  expect(await call('update', { id, recurrence: { kind: 'interval', intervalMinutes: 5 } })).toContain(
+    'every 15 minutes, the shortest interval',
+  )
   expect(await call('run_now', { id: 'sch_none' })).toContain('Not found: "sch_none". schedule_list gives')
 
   for (const at of ['2026-12-24T17:00:00', '2026-12-24T11:00-05:00', utc('2026-12-24T16:00')]) {
