@@ -24,7 +24,7 @@ type Timing = Pick<ScheduleRecord, 'recurrence'> &
 function weekdayNumber(written: unknown): number {
   const name = String(written).trim().toLowerCase()
   const day = name.length > 1 ? WEEKDAYS.findIndex((weekday) => weekday.startsWith(name)) : -1
-  return day < 0 ? Math.floor(Number(written)) : day
+  return day < 0 ? Math.floor(Number(name || NaN)) : day
 }
 
 /** Distinct days from 0 to 6, in order; 7 is Sunday too. */

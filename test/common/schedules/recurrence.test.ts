@@ -96,5 +96,6 @@ test('at the ends of time there is no run, and no failure', () => {
 })
 
 test('days of the week are read leniently', () => {
-  expect(normalizeWeekdays([7, 2.9, -1, 8, 'x', '3', 3])).toEqual([0, 2, 3])
+  expect(normalizeWeekdays([7, 2.9, -1, 8, 'x', '3', 3, ' '])).toEqual([0, 2, 3])
+  expect(normalizeWeekdays(['', ' ', null])).toEqual([])
 })
