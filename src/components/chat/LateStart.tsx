@@ -33,7 +33,12 @@ function silentSince({ parts }: AssistantMessage, last: MessagePart): number | u
   return last.type === 'tool' && !isAtWork ? last.endedAt : undefined
 }
 
+/** Whoever waits for an "Allow" holds no model. */
 const answersElsewhere = (state: AppState, chatId: string) =>
   Object.keys(state.busy).some(
-    (id) => id !== chatId && state.busy[id] && answeringModel(state, id)?.provider === 'local',
+    (id) =>
+      id !== chatId &&
+      state.busy[id] &&
+      !state.approvals.some((asked) => asked.chatId === id && !asked.agentId) &&
+      answeringModel(state, id)?.provider === 'local',
   )

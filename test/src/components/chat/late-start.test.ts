@@ -6,6 +6,7 @@ import { openChat, see } from '../../window.ts'
 const OWN: ModelRef = { provider: 'local', id: 'fake/small-free', server: 'fake' }
 const NEVER = new Promise<void>(() => {})
 const TAKEN = 'Your model is still answering another chat.'
+const READS = 'A model on this PC reads the whole chat before its first word.'
 
 test('who waits for a model of this PC reads why, also after an answer was cut off and between two steps', async () => {
   await using bench = await start({
@@ -34,4 +35,17 @@ test('who waits for a model of this PC reads why, also after an answer was cut o
   await see(page, 'Looked at 1 file')
   await bench.post(`/api/chats/${other.id}/send`, { text: 'And you?' })
   await see(page, TAKEN)
+})
+
+test('a chat that waits for an "Allow" holds no model', async () => {
+  await using bench = await start({ localWindow: 8192, settings: { chatModel: OWN } })
+  const [shown, other] = [await bench.post('/api/chats'), await bench.post('/api/chats')]
+  const page = await openChat(bench, shown)
+  bench.model.answer = { text: 'It is late.', wait: NEVER }
+  await bench.post(`/api/chats/${other.id}/send`, { text: 'Look around' })
+  const ctx = { chatId: other.id }
+  void bench.app.approvals.request({ tool: 'write_note', risk: 'write', ctx })
+  await page.waitForSelector('[role=alertdialog]')
+  await bench.post(`/api/chats/${shown.id}/send`, { text: 'How late is it?' })
+  await see(page, READS)
 })
