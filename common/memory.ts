@@ -65,6 +65,7 @@ export function normalizeEntry(raw: unknown, at = Date.now()): MemoryEntry | nul
     lastUsedAt: orNull(raw.lastUsedAt),
     useCount: Number(raw.useCount) || 0,
     owner: orNull(raw.owner),
+    ...(Array.isArray(raw.about) && { about: raw.about }),
   }
 }
 

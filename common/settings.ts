@@ -1,5 +1,6 @@
 import type { McpServerConfig } from './connectors.ts'
 import type { LocalServer, ModelRef, ReasoningEffort } from './models/models.ts'
+import type { PersonLearned } from './people/person.ts'
 import type { RiskName } from './tools.ts'
 import type { LinkSettings } from './web-link.ts'
 
@@ -31,6 +32,8 @@ export interface MemoryEntry {
   lastUsedAt: number | null
   useCount: number
   owner: string | null
+  /** Whom a draft tells of that may come from a stranger's page. Absent in drafts of earlier versions. */
+  about?: PersonLearned[]
 }
 
 export interface DashboardLayout {

@@ -1,9 +1,8 @@
-/** What somebody is called: "Oma Hilde" is Hilde, too, and notes may tell that Jonas is "called Joni". */
+/** What somebody is called: "Oma Hilde" is Hilde, too, and notes may tell that Jonas "goes by Joni". */
 
 import { comparable } from '../text.ts'
 import { folded } from '../words.ts'
 import { evenSigns, plainName, TITLES } from './names.ts'
-import { nicknamesOf } from './nicknames.ts'
 import type { PersonProfile } from './person.ts'
 import { isRelation } from './relation-words.ts'
 import { OUR, relationNamed, relationOf } from './relationships.ts'
@@ -20,10 +19,13 @@ const HONORIFIC = '(?:さん|ちゃん|くん|君|様|さま|先生)'
 /** 美亜さん, "Ayşe Teyze" */
 const ENDS_IN_HONORIFIC = new RegExp(`(?<=.)(?:${HONORIFIC}| (?:teyze|hala|amca|dayı|abla|abi|hanım|bey))$`)
 /** "The garage", "von Berg" */
-const NO_FIRST_NAMES = /^(?:an?|das|de[nr]?|die|el|l[aeo]s?|lady|lord|sir|so|the|to|und|v[ao]n)$/
+const NO_FIRST_NAMES = /^(?:an?|das|de[nr]?|die|el|l[aeo]s?|lady|lord|my|our|sir|so|the|to|und|v[ao]n)$/
 const IS_FIRST_NAME = /^\p{L}[\p{L}\p{M}'’-]+$/u
 /** 'Jonas "Joni" Weber' */
 const NICKNAME_IN_NAME = /["“„(](\p{L}[\p{L}-]+)["”“)]/gu
+/** In notes; but "Called Anna" may tell of a telephone. */
+const NICKNAME_IN_NOTES =
+  /(?:[Gg]oes by|[Kk]nown as|[Aa]lso called|[Nn]icknamed?:?|genannt|Spitzname:?) ["“„]?(\p{Lu}[^"“”.,;!()]+)/gu
 /** Whoever has both titles is called by either. */
 const LEARNED = /^(?:dra?|doctora?|docteur|doktor|prof|professor)\.? /
 
@@ -86,9 +88,9 @@ export function firstName(name: string): string {
 
 /** The names that mean this person alone. */
 export function callNames(person: PersonProfile): string[] {
-  const { name, displayName } = person
-  const quoted = Array.from(name.matchAll(NICKNAME_IN_NAME), ([, nickname]) => nickname)
-  const others = [name.replaceAll('.', ''), parts(name).bare, ...quoted, ...nicknamesOf(person)]
+  const { name, displayName, notes } = person
+  const nicknames = [...name.matchAll(NICKNAME_IN_NAME), ...notes.matchAll(NICKNAME_IN_NOTES)]
+  const others = [name.replaceAll('.', ''), parts(name).bare, ...nicknames.map(([, nickname]) => nickname)]
   return [...new Set([name, displayName, ...others])]
 }
 

@@ -1,61 +1,87 @@
 /**
  * Whom a text speaks of. Somebody is meant by
  *
- * - each name that they go by (`called-names.ts`, `nicknames.ts`), where it stands as a word of its own (`names.ts`).
- *   "Will" and "Rose" are words as well: what stands beside them decides (`name-words.ts`).
- * - their first name, but "Anna Schmidt" names no other Anna.
- * - a title and the surname: "Frau Schmidt".
- * - what they are to the person: "my brother", "my accountant" (`speaks-of.ts`, `relation-words.ts`).
+ * - each name that they go by (`called-names.ts`), where it stands as a word of its own (`names.ts`). "Will" and "Rose"
+ *   are words as well (`name-words.ts`).
+ * - their first name, but "Anna Schmidt" names no other Anna; or a title and the surname: "Frau Schmidt".
+ * - what they are: relatives, friends and colleagues by "my brother" (`speaks-of.ts`), others by any telling word of
+ *   their relationship, their job or their company: "the landlord", "Archie's teacher".
  *
  * Many may be meant, and nothing is lost by telling of all. Where a fact is to be saved it must be one:
  * see `core/people/whose-fact.ts`.
  */
+import { messageText } from '../chats/message-text.ts'
+import type { ChatMessage } from '../chats/messages.ts'
+import { subjectWords } from '../everyday-words.ts'
 import { callNames, firstName, isPolitelyNamed, relationshipOf } from './called-names.ts'
 import { asWritten, findName, plainName, titledNames, type Written } from './names.ts'
 import type { PersonProfile } from './person.ts'
-import { relationsIn } from './relationships.ts'
-import { speaksOf, speaksOfJob } from './speaks-of.ts'
+import { isClose, KINDS } from './relation-words.ts'
+import { relationOf, relationsIn } from './relationships.ts'
+import { ownRelations } from './speaks-of.ts'
+
+const QUESTIONS_READ = 6
+
+/** "And a dessert for him?" is about whom the questions before named. */
+export const lastQuestions = (messages: ChatMessage[]): string =>
+  messages
+    .flatMap((message) => (message.role === 'user' ? messageText(message) : []))
+    .slice(-QUESTIONS_READ)
+    .join(' … ')
 
 /** The people whom a text names: by any name they go by, as "Frau Schmidt" or as "my brother". */
 export function mentionedPeople(people: PersonProfile[], text: string): PersonProfile[] {
-  const { whole, first, rest } = namedIn(people, text)
-  const named = new Set([...whole, ...first, ...calledByTitle(people, rest)])
-  return people.filter(
-    (person) =>
-      named.has(person) ||
-      relationsIn(relationshipOf(person)).some((relation) => speaksOf(rest, relation)) ||
-      speaksOfJob(rest, person.role),
-  )
+  const written = asWritten(text)
+  // "Archie is ill" is not about Archie's teacher.
+  const names = people.flatMap((person) => (holdsName(written, person) ? person.name : []))
+  const telling = tellingWords(written.text).difference(subjectWords(names.join(' ')))
+  const byJob = people.filter((person) => !telling.isDisjointFrom(tellingWords(jobOf(person))))
+  return [...new Set([...calledPeople(people, written), ...byJob])]
 }
 
-/** "Frau Schmidt"; nobody where several bear the surname. */
-export const calledByTitle = (people: PersonProfile[], text: Written): PersonProfile[] =>
-  titledNames(text).flatMap((surname) => {
-    const bearers = people.filter(({ name }) => ` ${plainName(name)}`.endsWith(` ${surname}`))
-    return bearers.length === 1 ? bearers : []
+/** Those who are called by a name, then those who are called "my brother". */
+export function calledPeople(people: PersonProfile[], written: Written): PersonProfile[] {
+  const own = ownRelations(written)
+  const related = people.filter((person) =>
+    relationsIn(relationshipOf(person)).some((relation) => own.has(relationOf(relation))),
+  )
+  return [...new Set([...namedPeople(people, written), ...related])]
+}
+
+/** With what each relationship is in general: "Zahnarzt" is a dentist. */
+function tellingWords(text: string): Set<string> {
+  const words = plainName(text).split(/[^\p{L}\p{M}-]+/u)
+  return subjectWords(text).union(new Set(words.flatMap((word) => KINDS.get(word) ?? [])))
+}
+
+/** Of whom people have many, or speak in general. */
+const IS_COMMON = /^(?:friend|colleague|client)$/
+
+function jobOf({ relationship, role, org }: PersonProfile): string {
+  const kind = relationOf(relationship)
+  return [isClose(kind) || IS_COMMON.test(kind) ? '' : relationship, role, org].join(' ')
+}
+
+function namedPeople(people: PersonProfile[], written: Written): PersonProfile[] {
+  let rest = written
+  const names = new Map(people.map((person) => [person, nameIn(written, person)]))
+  // "Anna Schmidt" names no other Anna; but "my boss" may be the name of one and the relationship of another.
+  for (const name of names.values()) if (name.includes(' ')) rest = without(rest, name)
+  const surnames = titledNames(rest)
+  return people.filter((person) => {
+    const name = names.get(person)!
+    return (
+      name.includes(' ') ||
+      [name, ...callNames(person).map(firstName)].some((one) => findName(rest, one) >= 0) ||
+      isPolitelyNamed(rest.text, person.name) ||
+      surnames.some((surname) => ` ${plainName(person.name)}`.endsWith(` ${surname}`))
+    )
   })
+}
 
 /** By which of their names a text calls somebody. */
-export const nameIn = (written: Written, person: PersonProfile): string =>
+const nameIn = (written: Written, person: PersonProfile): string =>
   callNames(person).find((name) => findName(written, name) >= 0) ?? ''
-
-/** Who is named by a name of their own, who by a first name alone, and the text without whole names. */
-export function namedIn(people: PersonProfile[], text: string) {
-  let rest = asWritten(text)
-  const names = new Map(people.map((person) => [person, nameIn(rest, person)]))
-  // "Anna Schmidt" names no other Anna.
-  for (const name of names.values()) if (name.includes(' ')) rest = without(rest, name)
-  const whole = people.filter((person) => {
-    const name = names.get(person)!
-    return name.includes(' ') || findName(rest, name) >= 0
-  })
-  const first = people.filter(
-    (person) =>
-      !names.get(person) &&
-      (findName(rest, firstName(person.name)) >= 0 || isPolitelyNamed(rest.text, person.name)),
-  )
-  return { whole, rest, first }
-}
 
 const without = (written: Written, name: string): Written => {
   const wanted = plainName(name)
@@ -64,3 +90,14 @@ const without = (written: Written, name: string): Written => {
   const cut = (from: string) => `${from.slice(0, at)}…${from.slice(at + wanted.length)}`
   return without({ words: cut(written.words), text: cut(written.text), plain: cut(written.plain) }, name)
 }
+
+/** Whose name stands there in whatever meaning: "what should i get will" */
+export const holdsName = (written: Written, { name }: PersonProfile): boolean =>
+  [name, firstName(name)].some((one) => findName(written, one, () => true) >= 0)
+
+/** Of whom a name is told that stands there: "Everybody calls her Lisa", "Married to Amy" */
+export function isToldOf(words: Set<string>, { name, notes, facts }: PersonProfile): boolean {
+  const told = [name, notes, ...facts.map(({ text }) => text)].join('\n')
+  return !words.isDisjointFrom(subjectWords((told.match(HAS_CAPITAL) ?? []).join(' ')))
+}
+const HAS_CAPITAL = /\p{Lu}[\p{L}\p{M}-]+/gu

@@ -28,8 +28,6 @@ export const WORDS = setOf(
     'вера лев люба любовь майя марк мира надежда поля роза роман света слава тема',
 )
 
-/** Nobody without a capital, whatever stands beside them: "tell my sister that he's late" */
-export const FUNCTION_WORDS = setOf('an are can des else even ever he mai my per so')
 /** Hardly ever a word in English or German: whoever writes all in lower case means somebody. */
 export const MOSTLY_NAMES = setOf(
   'angelo aurora avril bart beau bella bianca blanca carol chiara claire clara consuelo daisy dean dolores earl elke ella ' +

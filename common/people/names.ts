@@ -73,21 +73,25 @@ export function asWritten(value: string): Written {
 /** A name as it stands in the plain text: people also write "Jose" for "José". */
 export const plainName = (name: string): string => foldedInPlace(evenSigns(name))
 
+/** Whether somebody of this name is meant, and not a word. */
+const isMeant = (written: Written, name: string, at: number, end: number) =>
+  !isWord(name) || meansSomebody(written, at, end)
+
 /** Where the name stands as a whole word, and is meant: "also" does not name Al. */
-export function findName(written: Written, name: string): number {
+export function findName(written: Written, name: string, accepts = isMeant): number {
   const wanted = plainName(name)
   if (!wanted) return -1
   const { words, plain } = written
   for (let at = plain.indexOf(wanted); at >= 0; at = plain.indexOf(wanted, at + 1)) {
     const end = at + wanted.length
     if (isInsideWord(words, at) || (isInsideWord(words, end) && !hasEnding(written, wanted, end))) continue
-    if (!isWord(wanted) || meansSomebody(written, at, end)) return at
+    if (accepts(written, wanted, at, end)) return at
   }
-  return IS_RUSSIAN.test(wanted) ? findInOtherCase(written, wanted) : -1
+  return IS_RUSSIAN.test(wanted) ? findInOtherCase(written, wanted, accepts) : -1
 }
 
 /** Only with its capital letter: "лени" is laziness, and "Лени" somebody. */
-function findInOtherCase(written: Written, name: string): number {
+function findInOtherCase(written: Written, name: string, accepts: typeof isMeant): number {
   const { text, words, plain } = written
   const endings = CASES[name.at(-1)!]
   const stem = endings ? name.slice(0, -1) : name
@@ -96,7 +100,7 @@ function findInOtherCase(written: Written, name: string): number {
     for (let at = plain.indexOf(form); at >= 0; at = plain.indexOf(form, at + 1)) {
       const end = at + form.length
       if (text[at] === words[at] || isInsideWord(words, at) || isInsideWord(words, end)) continue
-      if (!isWord(name) || meansSomebody(written, at, end)) return at
+      if (accepts(written, name, at, end)) return at
     }
   }
   return -1
@@ -111,13 +115,8 @@ function isInsideWord(text: string, at: number): boolean {
   return BETWEEN_LETTERS.test(text)
 }
 
-/** "Omas Rezept", "omas geburtstag"; "moms birthday" lacks its apostrophe. */
-export const OWNS =
-  /^s (?:\p{Lu}|(?:birthday|number|phone|address|email|pills|house|car|geburtstag|nummer|adresse|tabletten)(?!\p{L}))/u
-
 /** Whether the name ends as in "Annas" or "민수는". "Bills" are to be paid, but "Mias Geburtstag" is hers. */
-function hasEnding({ text, words }: Written, name: string, end: number): boolean {
+function hasEnding({ words }: Written, name: string, end: number): boolean {
   ENDING.lastIndex = end
-  const isTheirs = !isWord(name) || (MOSTLY_NAMES.has(name) && OWNS.test(text.slice(end)))
-  return ENDING.test(words) && isTheirs && !ENDS_IN_S.has(`${name}s`)
+  return ENDING.test(words) && (!isWord(name) || MOSTLY_NAMES.has(name)) && !ENDS_IN_S.has(`${name}s`)
 }

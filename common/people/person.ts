@@ -48,9 +48,19 @@ export interface PersonProfile {
   sharing: 'private' | 'org'
 }
 
+/** Whose profile a memory goes to, and what else that learns then. Somebody new has no id. */
+export type PersonLearned = Pick<PersonProfile, 'name'> &
+  Partial<Pick<PersonProfile, 'id' | 'relationship' | 'org' | 'role' | 'contact' | 'notes'>>
+
 /** Who somebody is, as far as it is known. */
 export const standingOf = ({ relationship, org, role }: PersonProfile): string[] =>
   [relationship, org, role].filter(Boolean)
+
+/** "Callum (son)" */
+export function whoIs(person: PersonProfile): string {
+  const standing = standingOf(person).join(', ')
+  return `${person.displayName}${standing && ` (${standing})`}`
+}
 
 /** Finds people by their names and standing, not by facts, notes or contact details. */
 export const searchPeople = (people: PersonProfile[], query: string): PersonProfile[] =>

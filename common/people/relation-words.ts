@@ -94,35 +94,25 @@ export const NAMES_OF_RELATIVES = listed({
   sister: 'ablam ablamin ablama',
   partner: 'жене мужу esimin esime esimi kocam kocamin kocama',
 })
-const CHILDREN = 'kids kid child children kinder hijos ninos enfants figli bambini дети детям детей'
-const PARENTS = 'parents eltern padres genitori 両親'
-const GRANDCHILDREN = 'grandchildren grandkids enkelkinder nietos petits-enfants'
-const GRANDPARENTS = 'grandparents großeltern abuelos grands-parents nonni'
-const SIBLINGS = 'siblings geschwister hermanos'
-const IN_LAWS = 'in-laws schwiegereltern suegros beaux-parents suoceri'
 /** "What can my kids not eat?" means each of them. */
-export const TOGETHER = listed({
-  son: `${CHILDREN} boys`,
-  daughter: `${CHILDREN} girls`,
-  stepson: CHILDREN,
-  stepdaughter: CHILDREN,
-  grandson: GRANDCHILDREN,
-  granddaughter: GRANDCHILDREN,
-  mother: PARENTS,
-  father: PARENTS,
-  grandmother: GRANDPARENTS,
-  grandfather: GRANDPARENTS,
-  brother: SIBLINGS,
-  sister: SIBLINGS,
-  'mother-in-law': IN_LAWS,
-  'father-in-law': IN_LAWS,
-})
+export const GROUPS = new Map(
+  Object.entries({
+    'kids kid child children kind kinder hijos ninos enfants figli bambini дети детям детей':
+      'son daughter stepson stepdaughter',
+    boys: 'son',
+    girls: 'daughter',
+    'parents eltern padres genitori 両親': 'mother father',
+    'grandchildren grandkids enkelkinder nietos petits-enfants': 'grandson granddaughter',
+    'grandparents großeltern abuelos grands-parents nonni': 'grandmother grandfather',
+    'siblings geschwister hermanos': 'brother sister',
+    'in-laws schwiegereltern suegros beaux-parents suoceri': 'mother-in-law father-in-law',
+  }).flatMap(([words, kinds]) => words.split(' ').map((word) => [word, kinds.split(' ')])),
+)
 export const RELATION_WORDS = listed({ ...FAMILY, ...OTHERS })
 export const KINDS = new Map(
   [...RELATION_WORDS, ...NAMES_OF_RELATIVES].flatMap(([kind, words]) => words.map((word) => [word, kind])),
 )
 export const CALLED_SO = new Set([...NAMES_OF_RELATIVES.values()].flat())
-export const GROUPS = new Set([...TOGETHER.values()].flat())
 
 /** What a word that says less may stand for. */
 export const IN_GENERAL = listed({

@@ -6,10 +6,6 @@ import { CALLED_SO, IN_GENERAL, isFamily, KINDS, ROLES } from './relation-words.
 
 /** "My", as families say it. */
 export const OUR = String.raw`(?:my|our|(?:the )?(?:user|family)['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
-/** "My little Rose", "meine große Schwester": what tells nobody apart. */
-export const ANY_OF_THEM =
-  '(?:dear|little|big|elder|older|younger|eldest|oldest|youngest|sweet|poor|late|good|' +
-  '(?:best|lieb|klein|gro(?:ß|ss)|su(?:ß|ss)|alter|altest|junger|jungst)e?[mnrs]?|petite?|grande?|cher|chere|querid[oa]|pequen[oa])'
 const IS_OURS = new RegExp(`^(?:${OUR}|the|der|die|el|la|le|il) `, 'iu')
 /** "Lena's teacher", "the mother of Mia", but not "friend of the family" */
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u

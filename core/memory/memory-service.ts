@@ -8,6 +8,7 @@ import {
   sortMemories,
 } from '../../common/memory.ts'
 import { maySee, memberIn, visible } from '../../common/owners.ts'
+import type { PersonLearned } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 
@@ -34,6 +35,7 @@ interface NewMemory extends MemoryPatch {
   sourceChatId?: string | null
   sourceChatTitle?: string
   owner?: Owner
+  about?: PersonLearned[]
 }
 
 const NO_TEXT = 'memory text is required'
@@ -67,7 +69,8 @@ export class MemoryService {
     if (!entry) throw new Error(NO_TEXT)
     const known = this.#entries.find((other) => isSameMemory(other, entry))
     if (!known) this.#save([...this.#entries, entry])
-    else if (this.#entries.some((other) => learnedAt(other) > learnedAt(known))) this.#sayAgain(known)
+    else if (entry.about || this.#entries.some((other) => learnedAt(other) > learnedAt(known)))
+      this.#sayAgain(known, entry.about)
     return { deduped: !!known, entry: known ?? entry }
   }
 
@@ -76,8 +79,11 @@ export class MemoryService {
     if (Object.values(patch).every((value) => value === undefined)) return entry
     const changed = patched(entry, patch)
     if (changed.text !== entry.text) this.app.people.followMemory(entry, changed.text)
-    this.#save(this.#entries.map((known) => (known === entry ? changed : known)))
-    return changed
+    const { about = [], ...approved } = changed
+    const now = changed.status === 'active' ? approved : changed
+    this.#save(this.#entries.map((known) => (known === entry ? now : known)))
+    if (now === approved) for (const person of about) this.app.people.takeMemory(now, person)
+    return now
   }
 
   remove(id: string, owner: Owner): void {
@@ -96,8 +102,9 @@ export class MemoryService {
   }
 
   /** Whoever moves back to Bonn lives there, not in Rome. */
-  #sayAgain(entry: MemoryEntry): void {
+  #sayAgain(entry: MemoryEntry, about = entry.about): void {
     entry.saidAt = Date.now()
+    if (entry.status === 'draft') entry.about = about
     this.#save(this.#entries)
   }
 
@@ -127,8 +134,10 @@ function patched(entry: MemoryEntry, patch: MemoryPatch): MemoryEntry {
   // Naming a project makes it a memory of that project, whatever scope is asked for.
   const scope = patch.projectId ? 'project' : (patch.scope ?? entry.scope)
   const updatedAt = Date.now()
-  const saidAt = text.trim() === entry.text ? entry.saidAt : updatedAt
-  const changed = normalizeEntry({ ...entry, text, status, pinned, scope, projectId, updatedAt, saidAt })
+  // A number that is corrected in the text would go onto the profile as it was.
+  const about = entry.about?.map(({ id, name, relationship }) => ({ id, name, relationship }))
+  const said = text.trim() === entry.text ? {} : { saidAt: updatedAt, about }
+  const changed = normalizeEntry({ ...entry, text, status, pinned, scope, projectId, updatedAt, ...said })
   if (!changed) throw new Error(NO_TEXT)
   if (!knownStatus(status)) throw new Error('status must be draft, active or paused')
   return changed

@@ -1,17 +1,17 @@
 import { StatusError } from '../../common/errors.ts'
 import { callNames, isAlike, isShortFor, nameKey, relationshipOf } from '../../common/people/called-names.ts'
-import { plainName } from '../../common/people/names.ts'
+import { asWritten, findName, plainName } from '../../common/people/names.ts'
 import { type PersonProfile, standingOf } from '../../common/people/person.ts'
 import { isClose, isRelation } from '../../common/people/relation-words.ts'
 import {
   IS_FIRST_NAME,
   isSameRelation,
+  mayBecome,
   relationNamed,
   relationOf,
   withoutOur,
 } from '../../common/people/relationships.ts'
 import { comparable } from '../../common/text.ts'
-import { isNamesake, mayBe } from './whose-fact.ts'
 
 const IS_OVER = /^(?:ex|former)\b/i
 
@@ -66,6 +66,17 @@ export const findToRead = (people: PersonProfile[], key: string): PersonProfile 
 const isSameTo = (relationship: string) => (person: PersonProfile) =>
   !!relationship && isSameRelation(relationshipOf(person), relationship)
 
+/** Whether somebody who is said to be the person's `relationship` can be the one whose name is the same. */
+function mayBe(person: PersonProfile, relationship: string): boolean {
+  const was = relationshipOf(person)
+  if (!relationship) return true
+  // Many bear the same first name, and few a whole one.
+  if (nameKey(person.name).includes(' ')) return !was || mayBecome(was, relationship)
+  if (was) return isSameRelation(was, relationship)
+  // An accountant Tom may be a colleague or a friend, but hardly the son.
+  return !standingOf(person).length || !isClose(relationOf(relationship))
+}
+
 /** What is said of somebody beside the name. */
 interface Said {
   relationship: string
@@ -103,6 +114,8 @@ export function findForSaving(people: PersonProfile[], name: string, said: Said)
   const twins = people.filter(
     (other) =>
       (isAlike(name, other.name) && mayBe(other, relationship)) ||
+      // "Called Joni" may tell a nickname.
+      findName(asWritten(other.notes), name) >= 0 ||
       // "Karin, mother" may well be the "Mom" of before, and "Katie, wife" is hardly a second wife.
       (isSame(other) &&
         !IS_OVER.test(other.relationship) &&
@@ -116,11 +129,16 @@ const worksSo = ({ org, role }: PersonProfile, work: string[]) =>
 
 const isOnlyOne = (relationship: string) => /^(?:partner|mother|father)$/.test(relationOf(relationship))
 
-/** Of several profiles that nothing tells apart, the first. */
+/** Of several profiles that nothing tells apart, the first; nobody where something does. */
+export function onlyOne([first, ...others]: PersonProfile[]): PersonProfile | undefined {
+  const whoIs = (person: PersonProfile) => [plainName(person.name), ...standingOf(person)].join()
+  return others.every((other) => whoIs(other) === whoIs(first)) ? first : undefined
+}
+
+/** Fails where several people may be meant. */
 function theOne(key: string, found: PersonProfile[]): PersonProfile | undefined {
-  const [first, ...others] = found
-  if (others.every((other) => plainName(other.name) === plainName(first.name) && !isNamesake(first, other)))
-    return first
+  const person = onlyOne(found)
+  if (person || !found.length) return person
   const names = found.map(({ displayName }) => displayName)
   const isClear = new Set(names.map(plainName)).size === names.length
   const [choice, advice] = isClear ? [names, 'whole name'] : [found.map(shownPerson), 'id']

@@ -1,41 +1,33 @@
 /** What the model remembers about somebody stands in the Memory Center and on their profile: here, the two stay one. */
-import { mentionedPeople } from '../../common/people/mentioned.ts'
 import type { PersonFact, PersonProfile } from '../../common/people/person.ts'
 import type { Settings } from '../../common/settings.ts'
 import { cleanText, LIMITS } from './input.ts'
 import { addFacts, isSameFact } from './profiles.ts'
-import { personMeant } from './whose-fact.ts'
+import { whoseFact } from './whose-fact.ts'
 
-/** The source of such a fact. */
+/** The source of such a fact: "Likes tea" may be remembered of the user as well, or have been written down by them. */
 export const REMEMBERED = 'remember tool'
 
-/** "Likes tea" may be remembered of the user as well, so the fact must say whom it is about. */
-export const isRemembered = ({ source, text }: PersonFact, person: PersonProfile): boolean =>
-  source === REMEMBERED || mentionedPeople([person], text).length > 0
+export const isRemembered = ({ source }: PersonFact): boolean => source === REMEMBERED
 
 /** Gives whether the profile has changed. A fact that turns out to be somebody else's moves to them. */
 export function correctFact(person: PersonProfile, own: PersonProfile[], before: string, now = ''): boolean {
   const old = cleanText(before, LIMITS.fact)
-  const fact = person.facts.find((known) => isSameFact(known.text, old) && isRemembered(known, person))
+  const fact = person.facts.find((known) => isSameFact(known.text, old) && isRemembered(known))
   if (!fact) return false
   const corrected = { ...fact, text: cleanText(now, LIMITS.fact) }
-  const named = mentionedPeople(own, now)
-  const isTheirs = !named.length || named.includes(person)
+  const [other] = whoseFact(own, now).surely
+  const isTheirs = !other || other === person
   person.facts = person.facts.flatMap((known) => (known !== fact ? known : now && isTheirs ? corrected : []))
-  const other = !isTheirs && personMeant(own, now)
-  if (other) addFacts(other, [corrected])
+  if (!isTheirs) addFacts(other, [corrected])
   return true
 }
 
-/** What waits for approval in the Memory Center, or is paused there, is told by no profile either. */
-export function approvedOnly(person: PersonProfile, { memory }: Settings): PersonProfile {
-  const held = memory.filter(({ status }) => status !== 'active')
+/** What is paused in the Memory Center is told by no profile either. */
+export function withoutPaused(person: PersonProfile, { memory }: Settings): PersonProfile {
+  // A draft of an earlier version may come from a stranger's page, and its fact waits on the profile.
+  const held = memory.filter(({ status, about }) => status === 'paused' || (status === 'draft' && !about))
   const isHeld = (fact: PersonFact) =>
-    held.some(
-      ({ text, status }) =>
-        isSameFact(text, fact.text) &&
-        // A draft may repeat what somebody has written down long ago.
-        (status === 'draft' ? fact.source === REMEMBERED : isRemembered(fact, person)),
-    )
+    isRemembered(fact) && held.some(({ text }) => isSameFact(text, fact.text))
   return held.length ? { ...person, facts: person.facts.filter((fact) => !isHeld(fact)) } : person
 }

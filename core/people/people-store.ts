@@ -1,16 +1,16 @@
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
-import { type PersonProfile, standingOf } from '../../common/people/person.ts'
+import { type PersonProfile, whoIs } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
 import { begins, findForSaving, findPerson, findToRead, shownPerson } from './find.ts'
 import { cleanFact, cleanFacts, cleanText, isLowConfidence, LIMITS, type PersonInput } from './input.ts'
-import { approvedOnly, correctFact, isRemembered } from './memories.ts'
+import { correctFact, isRemembered, REMEMBERED, withoutPaused } from './memories.ts'
 import { peopleFile } from './people-file.ts'
 import { absorb, addFacts, applyPatch, inputName, learn, newProfile, renewFact } from './profiles.ts'
 import { peopleBlock, selectPeople } from './prompt.ts'
-import { relationIn } from './whose-fact.ts'
+import { saidBefore } from './whose-fact.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -95,6 +95,15 @@ export class PeopleStore {
     return { person, text: savedText(person, before, others) }
   }
 
+  /** What is remembered of somebody also stands on their profile. Gives what happened, and to whom. */
+  takeMemory({ text, owner }: Pick<MemoryEntry, 'text' | 'owner'>, about: PersonInput & { id?: string }) {
+    const { id, ...input } = about
+    const name = this.#open({ owner }).own.find((person) => person.id === id)?.id ?? input.name
+    const saved = this.remember({ ...input, name, fact: text, source: REMEMBERED }, { owner })
+    this.app.events.emit('people.updated', { id: saved.person?.id ?? null })
+    return saved
+  }
+
   update(key: string, patch: PersonInput, caller: Caller): PersonProfile | undefined {
     const { all, own } = this.#open(caller)
     const person = findToRead(own, key)
@@ -129,9 +138,7 @@ export class PeopleStore {
   /** What a profile has lost since, and nobody else's holds, is remembered no longer. */
   #forgetMemories(before: PersonProfile, people: PersonProfile[]): void {
     const known = new Set(people.flatMap(({ facts }) => facts.map(({ text }) => comparable(text))))
-    const gone = before.facts.filter(
-      (fact) => !known.has(comparable(fact.text)) && isRemembered(fact, before),
-    )
+    const gone = before.facts.filter((fact) => !known.has(comparable(fact.text)) && isRemembered(fact))
     if (gone.length)
       this.app.memory.forgetTexts(
         gone.map(({ text }) => text),
@@ -152,15 +159,15 @@ export class PeopleStore {
   }
 
   /** The people whom the text names, who thereby count as seen, and the last few others. */
-  promptBlock(text: string, caller: Caller & { leavesNoTrace?: boolean }): string {
+  promptBlock(text: string, caller: Caller & { earlier?: string; leavesNoTrace?: boolean }): string {
     const { all, own } = this.#open(caller)
-    const { mentioned, recent } = selectPeople(own.toSorted(byLastSeen), text)
+    const { mentioned, recent } = selectPeople(own.toSorted(byLastSeen), text, caller.earlier)
     if (mentioned.length && !caller.leavesNoTrace) {
       for (const person of mentioned) person.lastSeenAt = Math.max(person.lastSeenAt ?? 0, Date.now())
       noteUse(() => this.#file.write(all))
     }
     const told = (people: PersonProfile[]) =>
-      people.map((person) => approvedOnly(person, this.app.store.settings))
+      people.map((person) => withoutPaused(person, this.app.store.settings))
     return peopleBlock(told(mentioned), told(recent), text)
   }
 
@@ -178,15 +185,14 @@ const forSaving = (people: PersonProfile[], input: PersonInput) =>
   })
 
 /** Small models leave it to the fact: "My son Jonas is allergic to nuts". */
-function relationshipIn(input: PersonInput): string {
-  const told = [cleanFact(input.fact, input.text)?.text, cleanText(input.notes, LIMITS.notes)]
-  const said = told.map((text) => relationIn(text ?? '', inputName(input))).find(Boolean)
-  return cleanText(input.relationship, LIMITS.relationship) || said || ''
-}
+const relationshipIn = (input: PersonInput): string =>
+  cleanText(input.relationship, LIMITS.relationship) ||
+  saidBefore(cleanFact(input.fact, input.text)?.text ?? '', inputName(input)) ||
+  ''
 
 const STANDING = ['relationship', 'org', 'role'] as const
 
-/** Names what a model may have got wrong: another relationship or job than before, and people of the same name. */
+/** Says who it was, and names what a model may have got wrong: another relationship or job than before, or a namesake. */
 function savedText(person: PersonProfile, before: PersonProfile, others: PersonProfile[]): string {
   if (others.length) {
     const known = others.map(shownPerson).join(' and ')
@@ -195,10 +201,7 @@ function savedText(person: PersonProfile, before: PersonProfile, others: PersonP
   const changes = STANDING.filter((field) => before[field] && person[field] !== before[field]).map(
     (field) => ` The ${field} was "${before[field]}" and is now "${person[field]}".`,
   )
-  // The accountant Tom may be another than the friend or the son, so it says which one was taken.
-  const hasNews = standingOf(before).length && STANDING.some((field) => !before[field] && person[field])
-  const which = hasNews && !person.name.includes(' ') ? ` That is ${shownPerson(before)}.` : ''
-  return `Saved profile for ${person.displayName}.${which}${changes.join('')}`
+  return `Saved profile for ${whoIs(person)}.${changes.join('')}`
 }
 
 const seenAt = (person: PersonProfile) => person.lastSeenAt ?? person.updatedAt

@@ -2,6 +2,7 @@
 
 import { StatusError } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
+import { callNames, nameKey } from '../../common/people/called-names.ts'
 import type { PersonFact, PersonProfile } from '../../common/people/person.ts'
 import { saysLess } from '../../common/people/relationships.ts'
 import { comparable } from '../../common/text.ts'
@@ -112,9 +113,11 @@ export function applyPatch(person: PersonProfile, patch: PersonInput): void {
   person.updatedAt = Date.now()
 }
 
-/** The target keeps its name and all that it knows; the source fills the gaps. */
+/** The target keeps its name and all that it knows; the source fills the gaps, and its name stays a nickname. */
 export function absorb(target: PersonProfile, source: PersonProfile): void {
+  const isNickname = !callNames(target).some((name) => nameKey(name) === nameKey(source.name))
   target.notes = joinedNotes(target.notes, source.notes)
+  if (isNickname) target.notes = joinedNotes(target.notes, `Also called ${source.name}`)
   for (const field of TEXT_FIELDS) target[field] ||= source[field]
   target.contact = cleanContact((part) => target.contact[part] || source.contact[part])
   addFacts(target, source.facts)

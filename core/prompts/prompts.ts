@@ -8,6 +8,7 @@ import { isDefaultModel } from '../../common/models/default-model.ts'
 import { nameOfLocal } from '../../common/models/local-models.ts'
 import type { ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { memberIn } from '../../common/owners.ts'
+import { lastQuestions } from '../../common/people/mentioned.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import { AGENT_WITHOUT_TOOLS, BROWSER_AGENT, GOAL_LANGUAGE, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
 import { carriedText, guidanceLines } from './guidance.ts'
@@ -272,8 +273,9 @@ function privacy({ store }: App, { chatId, tools }: PromptContext): string {
   return '\n\n## Private chat\nNothing of this chat is kept but the documents, presentations and websites that you make here: say so when you make one. Reminders, to-dos, memories, people and playbooks cannot be saved from here, nor templates, gallery items, lessons and sign-ups, and no fan out can run: say so, and that a normal chat can.'
 }
 
-function peoplePromptBlock(app: App, { userText, owner, chatId }: Request): string {
-  return app.people.promptBlock(userText, { owner, leavesNoTrace: app.store.leavesNoTrace(chatId) })
+function peoplePromptBlock({ people, store }: App, { userText, owner, chatId }: Request): string {
+  const earlier = lastQuestions(store.getChat(chatId ?? '')?.messages ?? [])
+  return people.promptBlock(userText, { owner, earlier, leavesNoTrace: store.leavesNoTrace(chatId) })
 }
 
 function persona(app: App, chat: Chat, owner: string | null | undefined): string {

@@ -1,16 +1,17 @@
 /** What a model would remember waits in the Memory Center until the person approves it. */
-import type { PersonProfile } from '../../common/people/person.ts'
+import { errorText } from '../../common/errors.ts'
+import { type PersonLearned, type PersonProfile, whoIs } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { shownPerson } from '../people/find.ts'
-import { REMEMBERED } from '../people/memories.ts'
-import { whoseFact } from '../people/whose-fact.ts'
+import { AND, whoseFact } from '../people/whose-fact.ts'
 import { optionalText, textArgument } from './arguments.ts'
 
 export function saveDraft(
   args: ToolArgs,
   { app, chatId, owner }: ToolContext,
   proposedBy: MemoryEntry['proposedBy'],
+  about?: PersonLearned[],
 ) {
   if (app.store.leavesNoTrace(chatId)) throw new Error('Memories are not kept in private chats.')
   const chat = chatId ? app.store.getChat(chatId) : null
@@ -25,6 +26,7 @@ export function saveDraft(
     sourceChatId: chatId,
     sourceChatTitle: chat?.title,
     owner,
+    about,
   })
 }
 
@@ -33,25 +35,50 @@ export function withDraft(text: string, entry: MemoryEntry): ToolResult {
   return { text, meta: { memoryDraft: { memoryId, memoryText, memoryStatus, sourceChatTitle } } }
 }
 
-/** A fact that is surely about somebody known also goes onto their profile. Gives the sentence that says so. */
-export function tellProfile(fact: string, { app, owner }: ToolContext): string {
+export const IS_USER = /^\s*(?:(?:the )?user|me|myself|self)\s*$/i
+/** "Tom, plumber", "Callum (son)" */
+const WITH_RELATIONSHIP = /^(.+?)(?:, ?| ?\()(.+?)\)?$/
+
+/** "User's friend moved" may be about any of them. */
+const MAX_ASKED = 3
+
+interface Whose {
+  about: PersonLearned[]
+  /** What to tell the model where nobody is surely meant. */
+  question?: string
+}
+
+/** Whose profiles a fact belongs on: whom the model names, else whom the fact itself surely names. */
+export function whoseProfiles({ fact, person }: ToolArgs, { app, owner }: ToolContext): Whose {
+  const named = optionalText(person)
+  if (IS_USER.test(named) || (app.tenant && !owner)) return { about: [] }
   try {
-    const { surely, perhaps } = whoseFact(app.people.list({ owner }), fact)
-    if (!surely.length) return askWho(perhaps)
-    for (const { id } of surely) {
-      // By id, since somebody else may bear the same name.
-      app.people.remember({ name: id, fact, source: REMEMBERED }, { owner })
-      app.events.emit('people.updated', { id })
-    }
-    const whose = surely.map(({ displayName }) => `${displayName}'s`).join(' and ')
-    return ` Also saved as a fact on ${whose} profile${surely.length > 1 ? 's' : ''}.`
+    if (named)
+      return { about: peopleIn(named).map((one) => known(app.people.knownFor(one, { owner })) ?? one) }
+    const { surely, perhaps } = whoseFact(app.people.list({ owner }), optionalText(fact))
+    if (surely.length || !perhaps.length) return { about: surely.map((one) => known(one)!) }
+    const whom = perhaps.slice(0, MAX_ASKED).map(shownPerson).join(' or ')
+    const question = `${ON_NOBODYS} If it is about ${whom}, call remember again with that id as person.`
+    return { about: [], question }
   } catch (error) {
-    console.error('A remembered fact did not reach its profile.', error)
-    return ''
+    return { about: [], question: `${ON_NOBODYS} ${errorText(error)}` }
   }
 }
 
-const askWho = (people: PersonProfile[]) =>
-  people.length
-    ? ` It is on nobody's profile. If it is about ${people.map(shownPerson).join(' or ')}, call people_remember with that id as the name.`
-    : ''
+const ON_NOBODYS = " It is on nobody's profile."
+
+const known = (person?: PersonProfile) => person && { id: person.id, name: person.name }
+
+function peopleIn(named: string): PersonLearned[] {
+  const [, name, relationship] = WITH_RELATIONSHIP.exec(named) ?? []
+  return name ? [{ name, relationship }] : named.split(AND).map((name) => ({ name }))
+}
+
+/** Puts a memory on profiles as well. Gives the sentence that says so. */
+export function saveOnProfiles(about: PersonLearned[], entry: MemoryEntry, { app }: ToolContext): string {
+  const told = about.map((one) => {
+    const { person, text } = app.people.takeMemory(entry, one)
+    return one.id ? ` Also saved as a fact on ${whoIs(person!)}'s profile.` : ` ${text}`
+  })
+  return told.join('')
+}

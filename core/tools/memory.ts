@@ -7,10 +7,11 @@ import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { oneOf, optionalText, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { galleryTools } from './gallery.ts'
-import { saveDraft, tellProfile, withDraft } from './memory-drafts.ts'
+import { saveDraft, saveOnProfiles, whoseProfiles, withDraft } from './memory-drafts.ts'
 import { peopleTools } from './people.ts'
 import { playbookTools } from './playbooks.ts'
 
+const WHOSE_FACT = 'Whom the fact is about, if not the user, and who that is: "Tom, plumber"'
 const SCOPES = ['global', 'project']
 
 export const memoryTools: ToolDefinition[] = [
@@ -20,12 +21,19 @@ export const memoryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Save a short fact or preference about the user for future chats (shown in every system prompt). Use only when the user asks you to remember something or states a lasting preference.',
-    parameters: { type: 'object', properties: textParameters('fact'), required: ['fact'] },
+    parameters: {
+      type: 'object',
+      properties: { ...textParameters('fact'), person: { type: 'string', description: WHOSE_FACT } },
+      required: ['fact'],
+    },
     label: ({ fact }) => `Remember: ${fact ?? ''}`,
     async run(args, ctx) {
-      const { deduped, entry } = saveDraft(args, ctx, 'user')
+      const { about, question } = whoseProfiles(args, ctx)
+      // A page may have talked the model into it, so the profile waits for approval as well.
+      const { deduped, entry } = saveDraft(args, ctx, 'user', ctx.hasReadOutside ? about : [])
       const outcome = deduped ? 'Already saved' : 'Saved as a draft to approve in Memory Center'
-      return withDraft(`${outcome}: ${entry.text}.${tellProfile(entry.text, ctx)}`, entry)
+      const told = question ?? (ctx.hasReadOutside ? '' : saveOnProfiles(about, entry, ctx))
+      return withDraft(`${outcome}: ${entry.text}.${told}`, entry)
     },
   },
   {

@@ -1,16 +1,16 @@
 import type { App } from '../../common/app.ts'
-import { type PersonProfile, standingOf } from '../../common/people/person.ts'
+import { type PersonProfile, standingOf, whoIs } from '../../common/people/person.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, lines, oneLine, upperFirst } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
-import { PERSON_FIELDS, type PersonInput } from '../people/input.ts'
+import { cleanFact, PERSON_FIELDS, type PersonInput } from '../people/input.ts'
+import { newProfile } from '../people/profiles.ts'
 import { changesIn, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
-import { saveDraft, tellProfile, withDraft } from './memory-drafts.ts'
+import { IS_USER, saveDraft, withDraft } from './memory-drafts.ts'
 
 const PERSON = is.record(PERSON_FIELDS)
 const DETAILS = ['role', 'phone', 'email', 'website', 'notes']
-const IS_USER = /^\s*(?:(?:the )?user|me|myself|self)\s*$/i
 const FIELDS = ['relationship', 'org', ...DETAILS]
 
 export const peopleTools: ToolDefinition[] = [
@@ -72,8 +72,9 @@ export const peopleTools: ToolDefinition[] = [
       if (app.tenant && !owner) throw new Error('This chat has no signed-in owner, so it cannot save people.')
       // Some models write 0 for every number that they do not mean to give.
       const input = checked(PERSON, { ...args, confidence: args.confidence || undefined })
-      refuseNewContact(app.people.knownFor(input, { owner }), input)
-      if (ctx.hasReadOutside) return draftAbout(input, ctx)
+      const known = app.people.knownFor(input, { owner })
+      refuseNewContact(known, input)
+      if (ctx.hasReadOutside) return draftAbout(input, known, ctx)
       const { person, text } = app.people.remember(input, { owner })
       app.events.emit('people.updated', { id: person?.id ?? null })
       return text
@@ -143,13 +144,14 @@ export const peopleTools: ToolDefinition[] = [
 ]
 
 /** A page may have talked the model into it, so it waits for approval like any memory. */
-function draftAbout(input: PersonInput, ctx: ToolContext): ToolResult {
-  const { name, relationship, org, organization, role, phone, email, website, notes, fact, text } = input
-  const standing = [relationship, org || organization, role].filter(Boolean).join(', ')
-  const details = [fact || text, notes, phone, email, website].filter(Boolean).map(asText).join('; ')
-  const said = `${name}${standing && ` (${standing})`}${details && `: ${details}`}`
-  const { entry } = saveDraft({ fact: said }, ctx, 'assistant')
-  return withDraft(`Proposed as a draft for approval: ${entry.text}.${tellProfile(entry.text, ctx)}`, entry)
+function draftAbout(input: PersonInput, known: PersonProfile | undefined, ctx: ToolContext): ToolResult {
+  const person = newProfile(known ? { ...input, name: known.name, displayName: '' } : input, null)
+  const { name, relationship, org, role, contact, notes } = person
+  const details = [cleanFact(input.fact, input.text)?.text, notes, ...Object.values(contact)]
+  const said = [whoIs(person), details.filter(Boolean).join('; ')].filter(Boolean).join(': ')
+  const about = [{ id: known?.id, name, relationship, org, role, contact, notes }]
+  const { entry } = saveDraft({ fact: said }, ctx, 'assistant', about)
+  return withDraft(`Proposed as a draft for approval: ${entry.text}.`, entry)
 }
 
 /** Without the contact: nobody is found by a digit. */

@@ -1,16 +1,18 @@
 import { useEffect, useMemo } from 'react'
-import { messageText } from '../../../common/chats/message-text.ts'
-import { mentionedPeople } from '../../../common/people/mentioned.ts'
+import { lastQuestions, mentionedPeople } from '../../../common/people/mentioned.ts'
 import type { BarProps } from '../../slots/bars.ts'
 import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
 import './people-strip.css'
 
-/** Whom the last question names, among those the assistant knows. */
+/** Whom the last questions name, among those the assistant knows. */
 export function RememberedPeopleStrip({ chatId }: BarProps) {
   const people = useAppStore((state) => state.people)
   const question = useShownChat(chatId, ({ messages }) => messages.findLast(({ role }) => role === 'user'))
-  const named = useMemo(() => mentionedPeople(people, messageText(question)), [people, question])
+  const named = useMemo(() => {
+    const chat = question && useAppStore.getState().paneChats[chatId!]
+    return chat ? mentionedPeople(people, lastQuestions(chat.messages)) : []
+  }, [people, question, chatId])
   const { refreshPeople, setSelectedPerson, setUi } = useAppStore.getState()
 
   // Members of an organisation get no event when the assistant has met somebody new.
