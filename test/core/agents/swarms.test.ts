@@ -7,6 +7,7 @@ import { estimateTokens } from '../../../common/tokens.ts'
 import { planSwarm } from '../../../core/agents/plan.ts'
 import { configure } from '../../config.ts'
 import { FakeServer } from '../../fakes/http-server.ts'
+import type { Reply } from '../../fakes/model-server.ts'
 import { freshFolder, start } from '../../start.ts'
 import {
   allAgents,
@@ -350,9 +351,10 @@ test('a refusal is no report, and a merger that refuses is asked once more', asy
 test('whoever writes no result is asked once more in the same conversation', async () => {
   await ownDownloads()
   await using bench = await start()
-  const first: Record<string, string> = {
+  const first: Record<string, Reply> = {
     'Task 1': ' ',
     'Task 2': EXCUSE,
+    'Task 3': { text: 'Report on Ta', finish: 'length' },
     merge: 'Which country do you live in?',
   }
   const second: Record<string, string> = { merge: '```markdown\n## Answer\nTea.\n```' }
@@ -361,11 +363,15 @@ test('whoever writes no result is asked once more in the same conversation', asy
     return tailOf(call).length ? (second[who] ?? `Report on ${who}`) : first[who]
   }
   const { id: chatId } = await bench.post('/api/chats')
-  await startSwarm(bench, numbered(2), { chatId })
-  expect(await swarmNote(bench)).toMatch(/2 of 2 agents finished.*\n\n## Answer\nTea\.$/s)
+  await startSwarm(bench, numbered(3), { chatId })
+  expect(await swarmNote(bench)).toMatch(/3 of 3 agents finished.*\n\n## Answer\nTea\.$/s)
+  expect(taskOf(bench.model.calls.find(isMerge)!)).not.toContain('length limit')
   expect(bench.model.calls.filter(isMerge).map(tailOf)).toEqual([
     [],
-    ['assistant: Which country do you live in?', expect.stringContaining('user: That is no result yet.')],
+    [
+      'assistant: Which country do you live in?',
+      expect.stringContaining('user: That is no whole result yet.'),
+    ],
   ])
 })
 
