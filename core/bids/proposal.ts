@@ -1,10 +1,11 @@
 /** From the requirements to the proposal. */
 import { paragraphs } from '../../common/text.ts'
+import { hasForm } from '../models/read-reply.ts'
 import { callModel, type Request } from './calls.ts'
 import { clausesFor, windowOf } from './clauses.ts'
-import { buildCompliance, coveragePct, uncoveredList } from './compliance.ts'
+import { buildCompliance, citedIds, coveragePct, uncoveredList } from './compliance.ts'
 import { enforcePricingGuard, isPriced } from './pricing.ts'
-import { draftRequest, mergeRequest, pricingRequest } from './requests.ts'
+import { draftRequest, headed, mergeRequest, pricingRequest } from './requests.ts'
 import type { BidRun, Bids, LiveBid, Section } from './run.ts'
 
 export const SECTIONS: Section[] = [
@@ -13,6 +14,11 @@ export const SECTIONS: Section[] = [
   { key: 'qualifications', title: 'Qualifications and experience' },
   { key: 'schedule', title: 'Schedule and delivery' },
 ]
+
+/** Of a table in Markdown. */
+const ROW = /^\s*\|/m
+/** What was asked for has a heading or cites a requirement. A question back has neither. */
+const isSection = (reply: string) => hasForm(reply) || citedIds(reply).size > 0
 
 /** Drafts the sections that the run does not hold yet. */
 export async function draftSections(runs: Bids, run: LiveBid): Promise<void> {
@@ -28,7 +34,7 @@ export async function draftSections(runs: Bids, run: LiveBid): Promise<void> {
     const { texts } = cp.pieces
     while (texts.length < count) {
       const piece = { clauses: pieces[texts.length], number: texts.length + 1, count }
-      texts.push(await callModel(runs, run, draftRequest(run, section, piece)))
+      texts.push(await callModel(runs, run, draftRequest(run, section, piece), isSection))
       runs.save(run)
     }
     drafts.push({ ...section, text: paragraphs(...texts) })
@@ -40,7 +46,7 @@ export async function draftSections(runs: Bids, run: LiveBid): Promise<void> {
 export async function buildPricing(runs: Bids, run: LiveBid): Promise<void> {
   runs.enter(run, 'building pricing table')
   const { shortened } = await clausesFor(runs, run)
-  const pricing = await callModel(runs, run, pricingRequest(run, shortened))
+  const pricing = await callModel(runs, run, pricingRequest(run, shortened), (reply) => ROW.test(reply))
   run.cp.pricing = enforcePricingGuard(pricing, run.pricingNotes)
 }
 
@@ -63,11 +69,8 @@ export async function writeProposal(runs: Bids, run: LiveBid): Promise<void> {
 }
 
 function joinedSections({ name, cp }: BidRun): string {
-  const table = cp.pricing!.split('\n').filter((line) => /^\s*\|/.test(line))
-  const sections = cp.drafts!.map(({ title, text }) =>
-    text.startsWith('#') ? text : `## ${title}\n\n${text}`,
-  )
-  return paragraphs(`# ${name}`, ...sections, `## Pricing\n\n${table.join('\n') || cp.pricing}`)
+  const table = cp.pricing!.split('\n').filter((line) => ROW.test(line))
+  return paragraphs(`# ${name}`, ...cp.drafts!.map(headed), `## Pricing\n\n${table.join('\n') || cp.pricing}`)
 }
 
 /** Adds what the model left out, and marks the prices. */
@@ -76,7 +79,7 @@ export function completeProposal(
   { cp, pricingNotes }: Pick<BidRun, 'cp' | 'pricingNotes'>,
 ): string {
   // A proposal in another language has another currency and other headings.
-  const hasTable = merged.split('\n').some((line) => /^\s*\|/.test(line) && isPriced(line))
+  const hasTable = merged.split('\n').some((line) => ROW.test(line) && isPriced(line))
   // Without pricing notes there is no figure to know the table by.
   const isHeaded = !cp.pricing!.includes('$') && /^#.*pricing/im.test(merged)
   const hasPricing = merged.includes('$') || hasTable || isHeaded

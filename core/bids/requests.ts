@@ -2,7 +2,7 @@
 import { lines, paragraphs } from '../../common/text.ts'
 import type { Request } from './calls.ts'
 import { uncoveredList, withStatus } from './compliance.ts'
-import type { BidRun, ComplianceRow, Section, Source } from './run.ts'
+import type { BidRun, ComplianceRow, Draft, Section, Source } from './run.ts'
 
 const LONG_REPLY = 16_000
 const SHORT_REPLY = 8000
@@ -50,9 +50,11 @@ export const draftRequest = (
       `The section is written in ${count} pieces, each for some of the requirements, and this is piece ${number}.${number > 1 ? ' Go on without a heading, a greeting or an introduction.' : ''}${number < count ? ' Write no closing words.' : ''}`,
     `Goal: ${goal}`,
     `Requirements (cite the requirement IDs that the section covers, for example R1, R3):\n${clauses.join('\n')}`,
-    'Write markdown for this section only. Cite requirement IDs inline, each by itself and never as a range. Invent no facts, prices, deadlines or qualifications that are not in the requirements or the goal. When a must-have requirement cannot be covered from what you have, say so plainly and do not cite it: every ID that you write counts as covered.',
+    `Write markdown for this section only${number > 1 ? '' : `, under the heading "## ${title}"`}. Cite requirement IDs inline, each by itself and never as a range. Invent no facts, prices, deadlines or qualifications that are not in the requirements or the goal. When a must-have requirement cannot be covered from what you have, say so plainly and do not cite it: every ID that you write counts as covered.`,
   ),
 })
+
+export const headed = ({ title, text }: Draft) => (text.startsWith('#') ? text : `## ${title}\n\n${text}`)
 
 export const pricingRequest = ({ goal, pricingNotes }: BidRun, clauses: string[]): Request => ({
   maxTokens: SHORT_REPLY,
@@ -78,7 +80,7 @@ export function mergeRequest({ goal, cp }: BidRun): Request {
     prompt: paragraphs(
       'Merge these sections into one complete bid proposal in markdown.',
       `Goal: ${goal}`,
-      ...cp.drafts!.map(({ title, text }) => `## ${title}\n\n${text}`),
+      ...cp.drafts!.map(headed),
       `## Pricing\n\n${cp.pricing}`,
       `Compliance: ${cp.coverage}% of must-have requirements covered. Missing: ${idsOf('missing')}. Assumed: ${idsOf('assumed')}.`,
       `List the missing and assumed items plainly at the end, under "## Missing or assumed":\n${uncoveredList(compliance)}`,

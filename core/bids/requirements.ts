@@ -91,10 +91,11 @@ async function listsIn(
   const extracted = (run.cp.extracted ??= {})
   const isHalved = Object.keys(extracted).some((key) => key.startsWith(`${place}.`))
   if (extracted[place] === undefined && !isHalved) {
-    const request = extractionRequest(source)
-    const reply = await callModel(runs, run, request, (reply) => parseExtraction(reply) || isCutList(reply))
+    const isTooLong = (reply: string) => source.text.length >= SHORTEST && isCutList(reply)
+    const isUsable = (reply: string) => parseExtraction(reply) || isTooLong(reply)
+    const reply = await callModel(runs, run, extractionRequest(source), isUsable)
     const list = parseExtraction(reply)
-    if (list || !isCutList(reply) || source.text.length < SHORTEST) {
+    if (list || !isTooLong(reply)) {
       extracted[place] = list ?? null
       runs.save(run)
     }

@@ -1,14 +1,16 @@
 import { type Agent, isWorking } from '../../common/agents/agent.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 import { LONG_WAIT_MS } from '../agents/wait.ts'
-import { ask } from '../models/ladder.ts'
+import { callLadder } from '../models/ladder.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { finishedHead, postLastNote, postNote } from './notes.ts'
 import { countPicks, outputFile } from './output.ts'
-import type { FanOuts, LiveFanOut } from './run.ts'
+import { type FanOuts, KIND, type LiveFanOut } from './run.ts'
 import { deployPlanPrompt, deployTask } from './tasks.ts'
 
 const PLAN_TOKENS = 4000
+/** Up to here a reply is no plan. */
+const TOO_SHORT = 20
 const DEPLOY_STEPS = 80
 
 /** Nothing is deployed until the person allows it, and then once. Names the last stage when they do not. */
@@ -57,11 +59,16 @@ async function askPerson(runs: FanOuts, run: LiveFanOut): Promise<void> {
 
 /** The plan is kept only once its note is posted, for that note also brings the report. */
 async function showPlan(runs: FanOuts, run: LiveFanOut): Promise<void> {
-  const written = await ask(runs.app, run, deployPlanPrompt(run), { want: 'text', maxTokens: PLAN_TOKENS })
-  const plan =
-    typeof written === 'string'
-      ? written
-      : `Deploy: ${run.deploy}\nUses ${countPicks(run)} items from ${outputFile(run, 'results.json')}.`
+  const plan = await callLadder(runs.app, run, {
+    prompt: deployPlanPrompt(run),
+    kind: KIND,
+    maxTokens: PLAN_TOKENS,
+    reasoningEffort: 'medium',
+    read: (reply) => (reply.length > TOO_SHORT ? reply : undefined),
+  }).catch(() => {
+    assertNotStopped(run)
+    return `Deploy: ${run.deploy}\nUses ${countPicks(run)} items from ${outputFile(run, 'results.json')}.`
+  })
   const paragraphs = [
     finishedHead(run),
     `**Deploy plan (waiting for your approval):**\n${plan}`,

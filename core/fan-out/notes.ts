@@ -3,20 +3,18 @@ import type { App } from '../../common/app.ts'
 import { sum } from '../../common/numbers.ts'
 import { failureNote, postOnce } from '../studies/notes.ts'
 import { totalsOf } from './output.ts'
-import type { FanOutRun, FanOuts, LiveFanOut } from './run.ts'
-
-const SOURCE = 'fan-out'
+import { type FanOutRun, type FanOuts, KIND, type LiveFanOut } from './run.ts'
 
 /** Waits for an answer that is running in the chat. A run that is stopped meanwhile says nothing more. */
 export const postNote = (app: App, { id, chatId, signal, ladder }: LiveFanOut, text: string) =>
-  app.chats.postNote(chatId, text, { source: SOURCE, model: ladder[0].ref, meta: { fanOutId: id }, signal })
+  app.chats.postNote(chatId, text, { source: KIND, model: ladder[0].ref, meta: { fanOutId: id }, signal })
 
 /** Once, also across restarts. */
 export const postLastNote = (runs: FanOuts, run: LiveFanOut, text: string) =>
-  postOnce(runs, run, { text, source: SOURCE, meta: { fanOutId: run.id } })
+  postOnce(runs, run, { text, source: KIND, meta: { fanOutId: run.id } })
 
 /** With a plan to deploy, the report was posted already. */
-export const postFailure = failureNote<FanOutRun>('Fan out', SOURCE, 'fanOutId', ({ cp }) =>
+export const postFailure = failureNote<FanOutRun>('Fan out', KIND, 'fanOutId', ({ cp }) =>
   cp.plan ? undefined : cp.report,
 )
 

@@ -1,6 +1,9 @@
 import type { Live, StagedRun } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 
+/** What the usage ledger files a run's calls under, and the source of its notes. */
+export const KIND = 'fan-out'
+
 /** One big request, split into branches that are researched, voted on and merged by swarms of agents. */
 export interface FanOutRun extends StagedRun {
   /** The topics that the person listed; without any, the goal is split into `branchCount`. */

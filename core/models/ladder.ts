@@ -10,7 +10,6 @@ import { type ModelMessage, modelKey } from '../../common/models/models.ts'
 import type { CompleteOptions } from './complete.ts'
 import { shortenedFor } from './fit-request.ts'
 import { ModelError } from './model-error.ts'
-import { jsonOf } from './read-reply.ts'
 import { fallbacks, type LadderRung } from './stand-in.ts'
 import { longerStump, wholeReply } from './whole-reply.ts'
 
@@ -18,9 +17,6 @@ export type { LadderRung }
 
 /** The first try and three more go to the same model, so a rung is known by its position alone. */
 const FIRST_RUNGS = 4
-const MAX_TOKENS = 12_000
-/** Up to here a reply is too short to be the text that was asked for. */
-const TOO_SHORT = 20
 
 /** A new list of four to seven rungs. Never fails. */
 export async function modelLadder(app: App): Promise<LadderRung[]> {
@@ -130,29 +126,5 @@ export async function callLadder<Value>(
     const value = stump && !run.signal?.aborted ? read(stump) : undefined
     if (value == null) throw error
     return value
-  }
-}
-
-interface AskOptions {
-  maxTokens?: number
-  want?: 'json' | 'text'
-  kind?: string
-}
-
-/**
- * One prompt down the ladder: a record or a list, with `want: 'text'` also a text; nothing when no rung gave
- * one. Fails only when the run is stopped.
- */
-export async function ask(
-  app: App,
-  run: LadderRun,
-  prompt: string,
-  { maxTokens = MAX_TOKENS, want = 'json', kind = 'fan-out' }: AskOptions = {},
-): Promise<unknown> {
-  const read = (text: string) => (want === 'text' && text.length > TOO_SHORT ? text : jsonOf(text))
-  try {
-    return await callLadder(app, run, { prompt, kind, maxTokens, reasoningEffort: 'medium', read })
-  } catch (error) {
-    if (run.signal?.aborted) throw error
   }
 }

@@ -55,7 +55,7 @@ interface Request {
   seed?: number
 }
 
-interface Reply {
+export interface Reply {
   content: string
   shortfall?: Shortfall
   /** The label of the rung that gave the reply. */
@@ -63,16 +63,21 @@ interface Reply {
   ms: number
 }
 
-/** The reply, or the last failure when no rung gave one. Fails only when the run is stopped. */
-export async function callModel(contest: Contest, request: Request): Promise<Reply | { failure: string }> {
+/** The first usable reply, or the last failure when no rung gave one. Fails only when the run is stopped. */
+export async function callModel(
+  contest: Contest,
+  request: Request,
+  isUsable: (reply: Reply) => boolean = () => true,
+): Promise<Reply | { failure: string }> {
   const { runs, run, localCalls } = contest
   await ownTurn(contest)
   try {
-    return await walkLadder(run, (rung) => {
+    return await walkLadder(run, async (rung) => {
       const offered = rung.ref.provider === 'openrouter' ? request.format : undefined
       const ask = () =>
         withFormat(run.cp, offered, (format) => complete(contest, rung, { ...request, format }))
-      return rung.ref.provider === 'local' ? localCalls.run(ask) : ask()
+      const reply = await (rung.ref.provider === 'local' ? localCalls.run(ask) : ask())
+      return isUsable(reply) ? reply : undefined
     })
   } catch (error) {
     assertNotStopped(run)

@@ -1,12 +1,11 @@
 import { paragraphs } from '../../common/text.ts'
 import { isExcuse } from '../models/excuse.ts'
-import { markdownOf } from '../models/read-reply.ts'
+import { hasForm, markdownOf } from '../models/read-reply.ts'
 import { renderAnswer } from './answers.ts'
-import { type Contest, callModel } from './calls.ts'
+import { type Contest, callModel, type Reply } from './calls.ts'
 import { championsOf, finalPrompt, titleOf } from './final-prompt.ts'
 import { type FinalAnswer, RECONCILE_TEMP, type TournamentFinal, type TournamentRun } from './run.ts'
 
-const TRIES = 2
 /** Up to here a reply is no answer. */
 const TOO_SHORT = 40
 const CALL_FAILED = 'The final reconcile call failed, so the champions are shown as they are.'
@@ -26,14 +25,11 @@ async function reconcile(contest: Contest): Promise<FinalAnswer> {
   const { run } = contest
   const by = run.cp.brackets.length > 1 ? 'reconcile' : 'polish'
   const request = { user: finalPrompt(run), withFiles: true, temperature: RECONCILE_TEMP }
-  for (let attempt = 0; attempt < TRIES; attempt++) {
-    const reply = await callModel(contest, request)
-    if ('failure' in reply) break
-    const text = markdownOf(reply.content.trim())
-    if (text.length > TOO_SHORT && !reply.shortfall && !isExcuse(text, run.goal))
-      return { text, by, model: reply.model, ms: reply.ms }
-  }
-  return { ...asTheyAre(run), note: CALL_FAILED }
+  const isWritten = ({ content, shortfall }: Reply) =>
+    content.length > TOO_SHORT && !shortfall && hasForm(content) && !isExcuse(content, run.goal)
+  const reply = await callModel(contest, request, isWritten)
+  if ('failure' in reply) return { ...asTheyAre(run), note: CALL_FAILED }
+  return { text: markdownOf(reply.content), by, model: reply.model, ms: reply.ms }
 }
 
 function asTheyAre(run: TournamentRun): FinalAnswer {

@@ -14,6 +14,7 @@ import { taskOf } from '../agents/crew.ts'
 
 import { members, NOT_FOUND } from '../playbooks/members.ts'
 import { never, refuse, use } from '../research/script.ts'
+import { askingBack } from '../studies/cast.ts'
 import { begin, bidArguments, bidBench, ended, sectionOf, TENDER, upload, well } from './script.ts'
 
 const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' } as const
@@ -156,10 +157,18 @@ test.each([8192, 16_384])(
   },
 )
 
-test('a tender that one model will not read goes to the next', async () => {
+test('a question back or a cut list is no part of an offer', async () => {
   const { bench, play, asked } = await bidBench()
-  play({ extractor: (call) => (asked('extractor').length === 1 ? 'I cannot help.' : well.extractor(call)) })
-  expect(await ended(bench, await begin(bench))).toMatchObject({ status: 'done', requirements: 5 })
+  const { extractor, ...others } = well
+  const list = extractor({} as ReceivedRequest) as string
+  const cutOnce = () =>
+    asked('extractor').length === 1 ? { text: list.slice(0, 200), finish: 'length' } : list
+  play({ ...askingBack(others), extractor: cutOnce })
+  const id = await begin(bench)
+  expect(await ended(bench, id)).toMatchObject({ status: 'done', requirements: 5 })
+  const { 'proposal.md': proposal } = (await bench.get(`/api/bids/${id}`)).files
+  expect(proposal).toMatch(/^# Riverside.*We are glad to offer.*\| Insurance/s)
+  expect(proposal).not.toContain('Before I begin')
 })
 
 test.for([
@@ -169,7 +178,7 @@ test.for([
     'every model refuses in words',
     { merger: (): string => "I'm sorry, but I can't help with writing bids for real tenders." },
     {},
-    `The model refused: "I'm sorry`,
+    `The model brought no result: "I'm sorry`,
   ],
   ['nothing is found', { extractor: (): string => '[]' }, {}, 'No requirements could be extracted'],
   [

@@ -21,9 +21,9 @@ const REQUIREMENTS = [
   { text: 'A site visit is offered' },
 ]
 const DRAFTS: Record<string, string> = {
-  cover: 'We are glad to offer the repair of the Riverside footbridge.',
+  cover: '## Cover letter\nWe are glad to offer the repair of the Riverside footbridge.',
   approach: 'We survey the bridge (R1), then lay a deck of oiled oak (R2).',
-  qualifications: 'We cannot show our insurance from the material at hand.',
+  qualifications: '## Qualifications\nWe cannot show our insurance from the material at hand.',
   schedule: 'The survey (R1) comes first, and all is finished by 31 May (R3).',
 }
 const PRICING = `| Item | Amount | Notes |

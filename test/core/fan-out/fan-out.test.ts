@@ -13,6 +13,7 @@ import { type Bench, freshFolder, start } from '../../start.ts'
 import { allAgents, ownDownloads, taskOf, toolsOf } from '../agents/crew.ts'
 import { callTool } from '../memory/asking.ts'
 import { never, use } from '../research/script.ts'
+import { askingBack } from '../studies/cast.ts'
 import { angleOf, fanOutScript, PLAN, REPORT, type Role, roleOf, WELL } from './script.ts'
 
 const SMALL = {
@@ -127,6 +128,17 @@ test('with only a local model, and one that is of little use, it goes on with wh
     '5 agents never finished, even on the free fallback models.',
   )
   expect(new Set(bench.model.calls.map(({ body }) => body.model))).toEqual(new Set([chatModel.id]))
+})
+
+test('a question back, or one branch of three, goes to the next model; a report leaves its fence', async () => {
+  const [bench] = await setUp()
+  let splits = 0
+  const split = (task: string) => (splits++ ? WELL.split(task) : '[{"name": "Green"}]')
+  const merge = () => `Here it is:\n\`\`\`markdown\n${REPORT}\n\`\`\``
+  const script = fanOutScript({ ...askingBack({ ...WELL, merge }), split })
+  const { id } = await fanOut(bench, bench.model, { branches: [], branch_count: 3 }, script)
+  const { cp } = await ended(bench.dir, id)
+  expect([cp.branches!.length, cp.report]).toEqual([3, REPORT])
 })
 
 test('where a model has no room for all items at once, the council and the writer still read each', async () => {

@@ -25,3 +25,21 @@ export function cast<Role extends string>(
   const asked = (role: Role) => model.calls.filter((call) => roleOf(call) === role)
   return { play, asked }
 }
+
+/** Whoever is asked for the first time asks back, in place of what was ordered. */
+export function askingBack<Role extends string, Given, Answer>(
+  well: Record<Role, (given: Given) => Answer>,
+): Record<Role, (given: Given) => Answer | string> {
+  const withQuestion = ([role, play]: [string, (given: Given) => Answer]) => {
+    let isNew = true
+    return [
+      role,
+      (given: Given) => {
+        if (!isNew) return play(given)
+        isNew = false
+        return 'Before I begin: which country do you live in?'
+      },
+    ]
+  }
+  return Object.fromEntries(Object.entries<(given: Given) => Answer>(well).map(withQuestion))
+}

@@ -13,6 +13,7 @@ import { freshFolder } from '../../start.ts'
 import { taskOf } from '../agents/crew.ts'
 import { members, NOT_FOUND } from '../playbooks/members.ts'
 import { never, refuse, use } from '../research/script.ts'
+import { askingBack } from '../studies/cast.ts'
 import {
   answerOf,
   begin,
@@ -153,6 +154,14 @@ test('several readers with files are reconciled, and one whose answers all fail 
   })
 })
 
+test("a question back is nobody's answer, verdict or last word", async () => {
+  const { bench, play } = await tournamentBench()
+  skipVotes()
+  play(askingBack(well))
+  const { id, valid, fallbacks } = await ended(bench, await begin(bench))
+  expect([valid, fallbacks, saved(bench.dir, id).cp.final?.text]).toEqual([2, 0, FINAL])
+})
+
 test('a refused format, a bad answer, a silent judge and a refused last reply each have their way out', async () => {
   const { bench, play, asked } = await tournamentBench()
   skipVotes()
@@ -170,7 +179,7 @@ test('a refused format, a bad answer, a silent judge and a refused last reply ea
   const done = await ended(bench, await begin(bench))
   expect(done).toMatchObject({ status: 'done', valid: 2, fallbacks: 1 })
   expect(asked('judge').map(({ body }) => body.response_format)).toEqual([undefined, undefined])
-  expect(asked('final')).toHaveLength(2)
+  expect(asked('final')).toHaveLength(4)
   const report = read(done.file)
   expect(report).toContain('the provider refused the response format')
   expect(report).toContain('- #2, valid (on the retry), Crouton')
@@ -186,7 +195,7 @@ test('a refused format, a bad answer, a silent judge and a refused last reply ea
   const second = await ended(bench, await begin(bench, { reconcile: false }))
   expect(basename(second.file!)).toBe(basename(done.file!).replace('.md', ' (2).md'))
   expect(read(second.file)).toMatch(/\*\*#1 wins\*\*.*no model answered.*a tie, which goes to the first\./)
-  expect([asked('judge').length, asked('final').length]).toEqual([2 + 4, 2])
+  expect([asked('judge').length, asked('final').length]).toEqual([2 + 4, 4])
 })
 
 test('when every model fails, or the report cannot be written, it says once that it failed', async () => {

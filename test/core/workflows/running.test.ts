@@ -96,7 +96,7 @@ test('a chat runs the newest workflow of a name, and gets its result after the a
 test('judges pass on what they can, and long inputs share the room', async () => {
   const { bench, model } = await workshop()
   const cases = [
-    ['No JSON at all.', 'No JSON at all.'],
+    ['No JSON at all.', 'Which country do you live in?'],
     ['{"output": "", "reason": "Nothing fits."}', ''],
     ['{"output": null, "reason": "Nothing fits."}', 'Nothing fits.'],
     ['{"output": ["a", "b"]}', '["a","b"]'],
@@ -104,7 +104,7 @@ test('judges pass on what they can, and long inputs share the room', async () =>
   ]
   const long = ['trigger', { message: 'x'.repeat(50_000) }] as ['trigger', object]
   for (const [reply, output] of cases) {
-    model.reply(refuse, reply)
+    model.reply(refuse, 'Which country do you live in?').answer = reply
     const nodes = graph({ S: long, J: ['branch', { prompt: '{{S.output}}' }] }, 'S>J S>J S>J')
     expect((await finished(bench, nodes)).nodes.J.output).toBe(output)
   }
@@ -239,7 +239,7 @@ test('killed at any node, it goes on with the agents that it has and posts once'
   let isHolding = false
   model.answer = (call) => {
     const task = isMerge(call) ? 'Merge' : taskOf(call)
-    if (!held || !task.startsWith(held)) return 'Fine.'
+    if (!held || !task.startsWith(held)) return task.startsWith('Pick the best') ? '{"winner": 0}' : 'Fine.'
     isHolding = true
     return never()
   }
