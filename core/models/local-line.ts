@@ -35,7 +35,7 @@ export class GaveWay extends Error {
 /** Sends a request that the signal takes back, and calls `onPiece` with each piece of its answer. */
 type Send<T> = (signal: AbortSignal | undefined, onPiece: () => void) => Promise<T>
 
-type Content = Pick<FittedRequest, 'messages' | 'tools'>
+type Content = Pick<FittedRequest, 'messages' | 'tools' | 'maxTokens'>
 
 /** What is to be known of a request. */
 interface Place {
@@ -61,6 +61,19 @@ function beginAlike(one?: Content, next?: Content): boolean {
   const begin = ({ tools, messages }: Content) => [tools, messages.slice(0, shared)]
   return !!next && isDeepStrictEqual(begin(one!), begin(next))
 }
+
+/**
+ * What a server only reads is answered with one word. An Ollama that is left between the first piece of so short an
+ * answer and the last never gives another, so once begun it is heard to its end.
+ */
+const toItsEnd =
+  <T>(send: Send<T>): Send<T> =>
+  (signal) => {
+    const leaving = new AbortController()
+    const leave = () => leaving.abort()
+    signal?.addEventListener('abort', leave)
+    return send(leaving.signal, () => signal?.removeEventListener('abort', leave))
+  }
 
 /** A request at the server, until its end. */
 interface AtWork {
@@ -154,7 +167,8 @@ export class LocalLine {
           await unlessStopped(this.#turnOf(waiting), stop)
         }
         aside.isSent = true
-        return await send(stop, begun.resolve)
+        const ask = content?.maxTokens === 1 ? toItsEnd(send) : send
+        return await ask(stop, begun.resolve)
       } finally {
         if (this.#line.delete(waiting)) this.#letGo()
       }

@@ -183,13 +183,13 @@ export class ModelServer extends FakeServer {
 
   /** The answer to what the program asks in the background. */
   #aside(call: ReceivedRequest): Script | undefined {
-    if (isSentAhead(call)) return { text: 'Hm', finish: 'length' }
+    if (isSentAhead(call)) return { text: 'Hm', pace: 20, finish: 'length' }
     return asksTitle(call) ? this.title : asksTodos(call) ? this.todos : undefined
   }
 
   async #complete(call: ReceivedRequest, res: ServerResponse): Promise<void> {
     const strict = isRouted(call) ? this.#strict.router : this.#strict.local
-    if (strict && !(await strict.slotFor(res))) return
+    if (strict && !(await strict.slotFor(res, { isShort: isSentAhead(call) }))) return
     const reading = strict?.judge(call)
     if (reading && 'status' in reading) return refuse(res, reading)
     if (strict && reading && !strict.hasRoom(res, reading)) return

@@ -97,12 +97,16 @@ export class StrictServer {
     }
   }
 
-  /** Waits for a free slot, which is the request's until it is answered; false when its sender left before. */
-  async slotFor(res: ServerResponse): Promise<boolean> {
+  /**
+   * Waits for a free slot, which is the request's until it is answered; false when its sender left before. An Ollama
+   * that is left between the first and the last piece of a short answer never gets its slot back.
+   */
+  async slotFor(res: ServerResponse, { isShort }: { isShort: boolean }): Promise<boolean> {
     const slots = this.traits.slots ?? KINDS[this.traits.kind].slots
     if (this.#atWork >= slots) await new Promise<void>((go) => this.#line.push(go))
     else this.#atWork++
     const leave = () => {
+      if (this.traits.kind === 'ollama' && isShort && res.headersSent && !res.writableEnded) return
       const next = this.#line.shift()
       if (next) next()
       else this.#atWork--
