@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
+import { ForEverybody } from '../settings/ForEverybody.tsx'
 import { Tabs } from '../widgets/Tabs.tsx'
 import { AddConnector } from './AddConnector.tsx'
 import { ConnectorCard } from './ConnectorCard.tsx'
@@ -14,14 +15,14 @@ export function ConnectorsSettings() {
   const [chosen, choose] = useState<(typeof TABS)[number]>('connected')
   const words = { connected: `Connected (${count})`, discover: 'Discover' }
   return (
-    <>
+    <ForEverybody>
       <div className="connectors-tabs">
         <Tabs label="Connectors" tabs={TABS} tab={chosen} onChange={choose} wordsOf={(tab) => words[tab]} />
       </div>
       <div role="tabpanel" aria-label={words[chosen]}>
         {chosen === 'connected' ? <ConnectedConnectors /> : <ConnectorCatalog />}
       </div>
-    </>
+    </ForEverybody>
   )
 }
 

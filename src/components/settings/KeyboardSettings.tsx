@@ -16,6 +16,7 @@ import { SwitchRow } from '../widgets/fields.tsx'
 import { comboLabel, pressedCombo } from '../widgets/key-combos.ts'
 import { Kbd } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { ForEverybody } from './ForEverybody.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
 import { changeSettings } from './save.ts'
 
@@ -23,7 +24,13 @@ const COMMANDS = shortcutReference.filter(({ id }) => bindableCommandIds.has(id)
 /** Keys that are pressed on the way to a combination. */
 const MODIFIER_KEYS = ['Control', 'Shift', 'Alt', 'AltGraph', 'Meta']
 
-export function KeyboardSettings() {
+export const KeyboardSettings = () => (
+  <ForEverybody>
+    <Shortcuts />
+  </ForEverybody>
+)
+
+function Shortcuts() {
   const shortcuts = useAppStore((state) => state.settings?.keyboardShortcuts)
   const { enabled = true, bindings = {}, recent = [] } = shortcuts ?? {}
   const { updateKeyboardShortcuts } = useAppStore.getState()

@@ -1,5 +1,6 @@
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
+import { ForEverybody } from './ForEverybody.tsx'
 import { Compaction } from './models/Compaction.tsx'
 import { Defaults } from './models/Defaults.tsx'
 import { LocalModelsHub } from './models/hub/LocalModelsHub.tsx'
@@ -13,13 +14,13 @@ export function ModelsSettings() {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
   if (!settings) return null
   return (
-    <>
+    <ForEverybody>
       <Defaults settings={settings} />
       <SpendingGuard settings={settings} />
       <Limits settings={settings} />
       <Compaction settings={settings} />
       {!isLimited && <LocalServers settings={settings} />}
       {!isLimited && <LocalModelsHub />}
-    </>
+    </ForEverybody>
   )
 }

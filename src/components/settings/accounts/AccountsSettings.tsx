@@ -8,6 +8,7 @@ import { ActionButton } from '../../widgets/buttons.tsx'
 import { Entries } from '../../widgets/Entries.tsx'
 import { Spinner } from '../../widgets/marks.tsx'
 import { useWork } from '../../widgets/work.ts'
+import { ForEverybody } from '../ForEverybody.tsx'
 
 /** What is known of an account is otherwise minutes old. */
 async function askAnew(): Promise<void> {
@@ -20,7 +21,7 @@ export function AccountsSettings() {
   const { busy, run } = useWork()
   const web = useAppStore((state) => state.web)
   return (
-    <>
+    <ForEverybody>
       <Entries of={accountCards.filter((card) => canOpen(card, web)).map((card) => card.view)} />
       <footer className="section">
         <div className="actions">
@@ -35,6 +36,6 @@ export function AccountsSettings() {
           </ActionButton>
         </div>
       </footer>
-    </>
+    </ForEverybody>
   )
 }

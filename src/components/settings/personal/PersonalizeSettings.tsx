@@ -1,6 +1,7 @@
 import { personalSections } from '../../../slots/settings.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { Entries } from '../../widgets/Entries.tsx'
+import { ForEverybody } from '../ForEverybody.tsx'
 import { Accessibility } from './Accessibility.tsx'
 import { AppearanceStudioCard } from './AppearanceStudioCard.tsx'
 import { CustomInstructions } from './CustomInstructions.tsx'
@@ -19,15 +20,17 @@ export function PersonalizeSettings() {
   if (!settings) return null
   return (
     <>
-      <Language settings={settings} />
-      <VoiceConversation settings={settings} />
-      {!isWeb && <DesktopWindow settings={settings} />}
-      <NotificationsCard settings={settings} isWeb={isWeb} />
-      <Entries of={personalSections} />
-      <Accessibility settings={settings} />
-      <LookAndFeel settings={settings} />
-      <AppearanceStudioCard settings={settings} />
-      <CustomInstructions settings={settings} />
+      <ForEverybody>
+        <Language settings={settings} />
+        <VoiceConversation settings={settings} />
+        {!isWeb && <DesktopWindow settings={settings} />}
+        <NotificationsCard settings={settings} isWeb={isWeb} />
+        <Entries of={personalSections} />
+        <Accessibility settings={settings} />
+        <LookAndFeel settings={settings} />
+        <AppearanceStudioCard settings={settings} />
+        <CustomInstructions settings={settings} />
+      </ForEverybody>
       <RememberedFacts settings={settings} />
     </>
   )

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { Badge } from '../../widgets/marks.tsx'
+import { ForEverybody } from '../ForEverybody.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { PcGrantCard } from './PcGrantCard.tsx'
 import { TrustedTools } from './TrustedTools.tsx'
@@ -14,9 +15,11 @@ export function ApprovalsSettings() {
   if (!settings) return null
   return (
     <>
-      <WhenToAsk policy={settings.approvalPolicy} isLimited={isLimited} />
+      <ForEverybody>
+        <WhenToAsk policy={settings.approvalPolicy} isLimited={isLimited} />
+        <TrustedTools names={settings.alwaysAllow} />
+      </ForEverybody>
       {isLimited && <PcGrantCard />}
-      <TrustedTools names={settings.alwaysAllow} />
       <Tools />
     </>
   )

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { recall, remember } from '../../../store/storage.ts'
+import { ForEverybody } from '../ForEverybody.tsx'
 import { BiggestChats } from './BiggestChats.tsx'
 import { Budget } from './Budget.tsx'
 import { ByModel } from './ByModel.tsx'
@@ -26,7 +27,9 @@ export function UsageSettings() {
       <Savings price={price} onCompare={compareWith} />
       <Feedback />
       <Daily />
-      <Budget />
+      <ForEverybody>
+        <Budget />
+      </ForEverybody>
       <ByModel price={price} />
       <BiggestChats price={price} />
     </>

@@ -96,6 +96,7 @@ test('a member has nothing of this PC, and is asked to allow notifications only 
     return asked
   })
   await openTab(page, 'Personalize')
+  await shows(page, 'For everybody in Acme')
   await shows(page, 'Browser notifications when this tab is hidden.')
   expect(await page.$(named('Window'))).toBeNull()
   expect(await page.$(`${named('Settings sections')} ::-p-text(Hermes)`)).toBeNull()
