@@ -7,19 +7,29 @@ import { useKeptState } from '../../widgets/kept-state.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { changeSettings } from '../save.ts'
 
+/** What is typed, and the stored text that it is to replace. */
+interface Draft {
+  text: string
+  over: string
+}
+
 export function CustomInstructions({ settings: { systemPrompt } }: { settings: Settings }) {
   /** Until it is saved, which may fail. */
-  const [typed, setTyped, forget] = useKeptState<string | undefined>('custom-instructions', undefined)
-  const text = typed ?? systemPrompt
+  const [draft, setDraft, forget] = useKeptState<Draft | undefined>('custom-instructions', undefined)
+  const text = draft?.text ?? systemPrompt
+  const isChanged = text !== systemPrompt
+  const isOvertaken = isChanged && draft?.over !== systemPrompt
   const t = useUiText()
-  // What was typed is saved on leaving: everything else here saves itself, so nobody expects to press a button.
+
   async function save(): Promise<void> {
-    if (text === systemPrompt || !(await changeSettings({ systemPrompt: text }))) return
+    if (!isChanged || !(await changeSettings({ systemPrompt: text }))) return
     forget()
-    setTyped((typed) => (typed === text ? undefined : typed))
+    setDraft((draft) => (draft?.text === text ? undefined : draft && { ...draft, over: text }))
   }
-  const leave = useEffectEvent(save)
-  useEffect(() => () => void leave(), [])
+
+  // What was typed is saved on leaving: everything else here saves itself, so nobody expects to press a button.
+  const leave = useEffectEvent(() => void (isOvertaken || save()))
+  useEffect(() => () => leave(), [])
   return (
     <SettingsSection title={t('customInstructions')} desc="Added to every chat's system prompt.">
       <textarea
@@ -29,10 +39,25 @@ export function CustomInstructions({ settings: { systemPrompt } }: { settings: S
         aria-label={t('customInstructions')}
         placeholder="e.g. I run a small repair shop. Keep answers short."
         value={text}
-        onChange={({ target }) => setTyped(target.value)}
+        onChange={({ target: { value } }) =>
+          setDraft(value === systemPrompt ? undefined : { over: systemPrompt, ...draft, text: value })
+        }
       />
+      {isOvertaken && (
+        <div className="notice grid gap-2" role="status">
+          <p>Not saved yet: the instructions were changed meanwhile, and now are:</p>
+          <p className="whitespace-pre-wrap" dir="auto">
+            {systemPrompt || '(none)'}
+          </p>
+          <div className="actions">
+            <ActionButton size="sm" onClick={() => setDraft(undefined)}>
+              Keep these
+            </ActionButton>
+          </div>
+        </div>
+      )}
       <div className="actions">
-        <ActionButton variant="primary" disabled={text === systemPrompt} onClick={save}>
+        <ActionButton variant="primary" disabled={!isChanged} onClick={save}>
           {t('saveInstructions')}
         </ActionButton>
       </div>

@@ -82,6 +82,23 @@ test('records are saved whole, and forgetting one fact keeps another that came m
   expect(bench.app.store.settings.memory).toMatchObject([{ text: 'Cycles' }])
 })
 
+test('instructions that somebody else has changed meanwhile are not replaced on leaving', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await openTab(page, 'Personalize')
+  const field = `textarea${named('Custom instructions')}`
+  await page.type(field, 'Be brief.')
+  await bench.put('/api/settings', { systemPrompt: 'Be kind.' })
+  await shows(page, 'the instructions were changed meanwhile')
+  await pressText(page, 'Keyboard')
+  await pressText(page, 'Personalize')
+  await page.waitForSelector(field)
+  expect(await page.$eval(field, (box) => (box as HTMLTextAreaElement).value)).toBe('Be brief.')
+  expect(bench.app.store.settings.systemPrompt).toBe('Be kind.')
+  await pressText(page, 'Save instructions')
+  await expect.poll(() => bench.app.store.settings.systemPrompt).toBe('Be brief.')
+})
+
 test('a member has nothing of this PC, and is asked to allow notifications only after turning one on', async () => {
   await using bench = await start()
   await (await openWindow(bench)).close()
