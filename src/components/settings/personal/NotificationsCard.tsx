@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { Settings } from '../../../../common/settings.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { SwitchRow } from '../../widgets/fields.tsx'
@@ -25,15 +26,25 @@ const ON_DESKTOP = {
   when: 'One alert when a job finishes or needs approval while you are away.',
 }
 
+const BLOCKED =
+  'This browser lets the page send no notifications. Allow them in the browser’s settings for this site.'
+
 export function NotificationsCard({ settings, isWeb }: { settings: Settings; isWeb: boolean }) {
   const chosen = { ...ALL_ON, ...settings.notifications }
   const { about, when } = isWeb ? IN_BROWSER : ON_DESKTOP
+  // An organisation's setting holds for all its members, but each browser is asked on its own.
+  const [isAllowed, setAllowed] = useState(() => !isWeb || globalThis.Notification?.permission === 'granted')
 
-  async function save(patch: Partial<Notifications>): Promise<void> {
-    const isSaved = await changeSettings(({ notifications }) => ({
-      notifications: { ...ALL_ON, ...notifications, ...patch },
-    }))
-    if (isSaved && isWeb && useAppStore.getState().settings?.notifications.enabled) askForPermission()
+  const save = (patch: Partial<Notifications>) =>
+    changeSettings(({ notifications }) => ({ notifications: { ...ALL_ON, ...notifications, ...patch } }))
+
+  async function turn(enabled: boolean): Promise<void> {
+    if (enabled && !isAllowed) {
+      const answer = await globalThis.Notification?.requestPermission().catch(() => {})
+      if (answer !== 'granted') return useAppStore.getState().toast(BLOCKED, 'bad')
+      setAllowed(true)
+    }
+    await save({ enabled })
   }
 
   return (
@@ -41,8 +52,8 @@ export function NotificationsCard({ settings, isWeb }: { settings: Settings; isW
       <SwitchRow
         label="Send notifications"
         description={when}
-        checked={chosen.enabled}
-        onChange={(enabled) => save({ enabled })}
+        checked={chosen.enabled && isAllowed}
+        onChange={turn}
       />
       {KINDS.map(([kind, label]) => (
         <SwitchRow
@@ -54,8 +65,4 @@ export function NotificationsCard({ settings, isWeb }: { settings: Settings; isW
       ))}
     </SettingsSection>
   )
-}
-
-function askForPermission(): void {
-  if (globalThis.Notification?.permission === 'default') Notification.requestPermission().catch(() => {})
 }

@@ -99,7 +99,7 @@ test('instructions that somebody else has changed meanwhile are not replaced on 
   await expect.poll(() => bench.app.store.settings.systemPrompt).toBe('Be brief.')
 })
 
-test('a member has nothing of this PC, and is asked to allow notifications only after turning one on', async () => {
+test('a member has nothing of this PC, and allows notifications in the browser by turning them on', async () => {
   await using bench = await start()
   await (await openWindow(bench)).close()
   const acme = createTenantApp(bench.app, { id: 'acme' })
@@ -118,11 +118,11 @@ test('a member has nothing of this PC, and is asked to allow notifications only 
   expect(await page.$(named('Window'))).toBeNull()
   expect(await page.$(`${named('Settings sections')} ::-p-text(Hermes)`)).toBeNull()
 
-  await press(page, 'Send notifications')
   await page.waitForSelector(`${named('Send notifications')}:not(:checked)`)
-  expect(await asked.jsonValue()).toEqual([])
   await press(page, 'Send notifications')
-  await expect.poll(() => asked.jsonValue()).toEqual([true])
+  await shows(page, 'This browser lets the page send no notifications.')
+  await page.waitForSelector(`${named('Send notifications')}:not(:checked)`)
+  expect(await asked.jsonValue()).toEqual([true])
 
   acme.store.saveSettings({ usageBudget: { monthlyCost: 0, monthlyTokens: 1000 } })
   acme.usage.record({ id: 'm' }, { prompt: 1000 }, { owner: 'ann@acme.example' })
