@@ -12,6 +12,8 @@ export const GIVEN_FORMATS = [
   'dd-mm-yyyy',
   'm/d/yyyy',
   'm-d-yyyy',
+  'mmm d, yyyy',
+  'd mmm yyyy',
   ...[...IN_FRONT, ...BEHIND].map(moneyFormat),
 ]
 

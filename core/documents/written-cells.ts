@@ -7,6 +7,8 @@ import { moneyFormat } from './given-formats.ts'
 const SIGNS: DecimalSign[] = ['.', ',']
 const ORDERS: DayOrder[] = ['day first', 'month first']
 const DAY = /^\d{1,2}([./-])\d{1,2}\1\d{4}$/
+/** "Jan 11, 2027" or "11 January 2027", without a time. */
+const MONTH_NAME = /[a-z]{3}[^:]*$/i
 /** Where these are paid with, a comma stands between thousands. */
 const POINT_CURRENCY = /^[A-Z]{0,2}[$£]$/
 
@@ -39,13 +41,20 @@ export function decimalSign(texts: string[]): DecimalSign | undefined {
 
 /** Makes days of the texts of a column if all of them can be read in one way only. */
 export function readWrittenDays(cells: Cell[]): void {
-  const days = cells.filter(({ v, f }) => !f && typeof v === 'string' && DAY.test(v))
+  const isDay = (text: string) => DAY.test(text) || (MONTH_NAME.test(text) && readDay(text, 'day first'))
+  const days = cells.filter(({ v, f }) => !f && typeof v === 'string' && isDay(v))
   const readings = ORDERS.map((order) => ({ order, days: days.map(({ v }) => readDay(String(v), order)) }))
   const [first, other] = readings.filter(({ days }) => days.every(Boolean))
   if (!first || (other && String(other.days) !== String(first.days))) return
   const parts = first.order === 'day first' ? ['dd', 'mm', 'yyyy'] : ['m', 'd', 'yyyy']
   for (const [i, cell] of days.entries()) {
-    const [, sign] = DAY.exec(String(cell.v))!
-    Object.assign(cell, { v: dayNumber(first.days[i]!), fmt: 'date', numFmt: parts.join(sign) })
+    const text = String(cell.v)
+    const sign = DAY.exec(text)?.[1]
+    const named = /^\d/.test(text) ? 'd mmm yyyy' : 'mmm d, yyyy'
+    Object.assign(cell, {
+      v: dayNumber(first.days[i]!),
+      fmt: 'date',
+      numFmt: sign ? parts.join(sign) : named,
+    })
   }
 }

@@ -3,7 +3,6 @@ import { type Cell, cellRef, dayNumber, dayText } from '../../../common/document
 import { isRecord } from '../../../common/records.ts'
 import { asText } from '../../../common/text.ts'
 import { DAY } from '../../../common/time.ts'
-import { readDay } from '../../../common/written/days.ts'
 import { readsItself } from '../formulas/circles.ts'
 import { listOf, normCell, parseRef, refuse } from '../model.ts'
 import type { CellPlace } from '../patch/cells.ts'
@@ -95,8 +94,6 @@ const PERCENTAGE = /^[+-]?\d+(\.\d+)? ?%$/
 const WRITTEN_NUMBER = /^[-+$€£¥\s]*(?!0\d)\d{1,3}([.,' ]?\d{3})*([.,]\d+)?[%$€£¥\s]*$/
 /** A day whose month stands here in one place and there in another. */
 const WRITTEN_DAY = /^\d{1,4}([./-])\d{1,2}\1\d{1,4}\.?$/
-/** "12 April 2027", without a time. */
-const MONTH_NAME = /[a-z]{3}[^:]*$/i
 const MOMENT = /^(?=\d)(\d{4}-\d\d-\d\d)?[ T]?(?:(\d\d?):(\d\d)(?::(\d\d))?)?$/
 
 /** A text as what it would become for somebody who typed it where `like` stands; nothing when it stays a text. */
@@ -109,8 +106,6 @@ function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefine
   const day: Cell = { v: text }
   if (fmt) readWrittenDays([day])
   if (day.fmt) return { v: day.v, fmt }
-  const named = fmt && MONTH_NAME.test(text) ? readDay(text, 'day first') : undefined
-  if (named) return { v: dayNumber(named), fmt }
   if (fmt && WRITTEN_DAY.test(text))
     refuse(`"${text}" would be a text among dates. Give the day as 2026-12-31.`)
   checkThousands(text)

@@ -165,6 +165,8 @@ test('days written by hand are days where a whole column can be read in one way'
     ['12/25/2026', '3/4/2027'],
     ['3/4/2027', '5/6/2027'],
     ['1.2.3', 'Version'],
+    ['Jan 11, 2027', 'February 11, 2027'],
+    ['open', '11 Feb 2027'],
   ]
   const rows = [columns.map(() => 'Day'), ...[0, 1].map((row) => columns.map((column) => column[row]))]
   const { sheets } = validateSpec('xlsx', { sheets: [{ rows }] }, 'Days')
@@ -174,6 +176,8 @@ test('days written by hand are days where a whole column can be read in one way'
     { v: 46450, fmt: 'date', numFmt: 'm/d/yyyy' },
     { v: '5/6/2027' },
     { v: 'Version' },
+    { v: 46429, fmt: 'date', numFmt: 'mmm d, yyyy' },
+    { v: 46429, fmt: 'date', numFmt: 'd mmm yyyy' },
   ])
 })
 
