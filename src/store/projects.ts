@@ -16,8 +16,8 @@ interface ProjectsSlice {
   startNewProject(): void
   startEditProject(id: string): void
   cancelEditingProject(): void
-  /** Saves a project, as a new one without an id. Closes the form and selects the project. */
-  saveProject(project: ProjectFields & { id?: string }): Promise<ProjectRecord>
+  /** Saves these fields of a project, of a new one without an id. Closes the form and selects the project. */
+  saveProject(project: Partial<ProjectFields> & { id?: string }): Promise<ProjectRecord>
   deleteProject(id: string): Promise<void>
 }
 

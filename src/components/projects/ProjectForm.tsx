@@ -15,12 +15,13 @@ interface ProjectFormProps {
 }
 
 export function ProjectForm({ project, isNew }: ProjectFormProps) {
-  const [form, setForm, forget] = useKeptState<ProjectFields>(`project ${project?.id ?? ''}`, {
+  const [opened] = useState<ProjectFields>({
     name: project?.name ?? '',
     instructions: project?.instructions ?? '',
     knowledge: project?.knowledge ?? '',
     sharing: project?.sharing ?? 'org',
   })
+  const [form, setForm, forget] = useKeptState(`project ${project?.id ?? ''}`, opened)
   const [isAsking, setAsking] = useState(false)
   const text = formTexts(form, setForm)
   const { busy, run } = useWork()
@@ -29,13 +30,18 @@ export function ProjectForm({ project, isNew }: ProjectFormProps) {
 
   function save(event: FormEvent): void {
     event.preventDefault()
-    const name = form.name.trim()
-    if (!name) toast('Give the project a name', 'bad')
-    else
-      void run('save', async () => {
-        await saveProject({ ...form, id: project?.id, name })
-        forget()
-      })
+    if (!form.name.trim()) {
+      toast('Give the project a name', 'bad')
+      return
+    }
+    // Somebody else may have changed the other fields meanwhile.
+    const changes = Object.entries(form).filter(
+      ([key, value]) => value !== opened[key as keyof ProjectFields],
+    )
+    void run('save', async () => {
+      await saveProject({ ...Object.fromEntries(changes), id: project?.id })
+      forget()
+    })
   }
 
   function cancel(): void {

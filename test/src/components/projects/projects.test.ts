@@ -27,6 +27,7 @@ test('a project is made, gets a chat, is edited while others change, and is dele
   await bench.post('/api/projects', { name: 'Shop' })
   await page.waitForSelector(named('Open project Shop'))
   expect(await typed(page, 'Knowledge')).toBe('Third floor')
+  await bench.patch(`/api/projects/${bench.app.projects.list()[0].id}`, { instructions: 'Be brief' })
   expect(await obstacles(page)).toEqual([])
   await press(page, 'Shared with the org')
   await pressInForm(page, 'Save')
@@ -34,6 +35,7 @@ test('a project is made, gets a chat, is edited while others change, and is dele
   expect(bench.app.projects.list()[0]).toMatchObject({
     name: 'Flat',
     knowledge: 'Third floor',
+    instructions: 'Be brief',
     sharing: 'private',
   })
 
