@@ -15,9 +15,15 @@ const PRIVATE_CHAT_MS = 60 * 60_000
 
 /** Whether a restart would disturb neither work, the organisations' included, nor the person. */
 export async function isIdleAndAway(shell: Shell): Promise<boolean> {
-  const isAway = !isInUse(shell) || ((await shell.desktop.idleSeconds()) ?? 0) >= AWAY_SECONDS
   const core = shell.core!
+  const isAway = !isInUse(shell) || (await idleSeconds(shell)) >= AWAY_SECONDS
   return isAway && ![core, ...(core.webTenants?.values() ?? [])].some(isBusy)
+}
+
+/** Without windows only what the pages ask for tells whether anybody is there. */
+async function idleSeconds({ desktop, core }: Shell): Promise<number> {
+  const sinceUse = desktop.openWindow ? 0 : (Date.now() - (core!.usedAt ?? 0)) / 1000
+  return (await desktop.idleSeconds()) ?? sinceUse
 }
 
 const isInUse = ({ bridge, quickAsk, inline }: Shell) =>

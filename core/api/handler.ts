@@ -89,6 +89,8 @@ type RequestHandler = (req: IncomingMessage, res: ServerResponse, url: URL, who?
 declare module '../../common/app.ts' {
   interface App {
     handle: RequestHandler
+    /** When somebody last did more in a page than look. */
+    usedAt?: number
   }
 }
 
@@ -210,6 +212,7 @@ async function callRoute(app: App, routes: RouteRecord[], req: IncomingMessage, 
   if (!Object.entries(params).every(([key, value]) => fits(url.pathname, key, value))) throw notFound()
 
   // An upload is read by its route as it arrives.
+  if (req.method !== 'GET') app.usedAt = Date.now()
   const body = req.method === 'GET' || url.pathname === '/api/upload' ? {} : await json(req)
   if (who?.scoped) guard(app, url.pathname, params, body, who)
   checked(found.body, body)

@@ -24,3 +24,15 @@ test.each<[string, object, boolean]>([
 ])('whether a restart may come, with nobody at the window: %s', async (_, work, may) => {
   expect(await isIdleAndAway({ bridge: {}, core: app(work) } as unknown as Shell)).toBe(may)
 })
+
+test('a page left open in a browser keeps no host without a display from its update', async () => {
+  const desktop = { idleSeconds: async () => undefined }
+  const mayRestart = (usedAt: number) =>
+    isIdleAndAway({
+      bridge: { isWindowActive: () => true },
+      desktop,
+      core: app({ usedAt }),
+    } as unknown as Shell)
+  expect(await mayRestart(Date.now())).toBe(false)
+  expect(await mayRestart(Date.now() - 130_000)).toBe(true)
+})
