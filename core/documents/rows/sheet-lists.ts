@@ -86,7 +86,11 @@ function firstEntry(rows: Cell[][], first: number, last: number): number {
 }
 
 /** What a formula sums up above it in its own column. */
-export const summedAbove = ({ areasOf }: SheetRows, f: string, place: CellPlace): Range | undefined =>
+export const summedAbove = (
+  { areasOf }: Pick<SheetRows, 'areasOf'>,
+  f: string,
+  place: CellPlace,
+): Range | undefined =>
   SUMMING.test(f) && /[:[]/.test(f)
     ? [...areasOf(f, place)].find(
         ({ from, to }) => from.col === place.col && to.col === place.col && to.row < place.row,

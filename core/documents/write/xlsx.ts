@@ -1,4 +1,11 @@
-import { type Cell, cellRef, cellText, type DocumentIr } from '../../../common/documents.ts'
+import {
+  type Cell,
+  cellRef,
+  cellText,
+  type DocumentIr,
+  type DocumentSheet,
+} from '../../../common/documents.ts'
+import { sum } from '../../../common/numbers.ts'
 import { breather } from '../../system/breather.ts'
 import { soundFormula } from '../formulas/formula-grammar.ts'
 import { writtenFormula } from '../formulas/formulas.ts'
@@ -7,7 +14,8 @@ import { headerRow } from '../header-row.ts'
 import { freeSheetName } from '../model.ts'
 import { widthOf } from '../outline.ts'
 import { isFilled } from '../rows/sheet-lists.ts'
-import { type Column, columnOf, linesOf, STYLE_SHEET, styleNumber } from './cell-styles.ts'
+import { STYLE_NUMBERS, STYLE_SHEET, type Style } from './cell-styles.ts'
+import { linesOf, looksOf, widthFor } from './column-looks.ts'
 import {
   esc,
   frontParts,
@@ -19,6 +27,7 @@ import {
   type Relationship,
   relationships,
 } from './package.ts'
+import { cellsAsShown } from './shown-cells.ts'
 
 const MAIN = 'xl/workbook.xml'
 const SPREADSHEET = `xmlns="${NAMESPACES.spreadsheet}"`
@@ -51,6 +60,7 @@ interface Writing {
   strings: Map<string, number>
   renamed: Map<string, string>
   hasSpills: boolean
+  cellsOf: ReturnType<typeof cellsAsShown>
   breathe(): Promise<void>
 }
 
@@ -58,10 +68,16 @@ export async function renderXlsx({ title, sheets }: DocumentIr): Promise<Uint8Ar
   const names = legalNames(sheets.map(({ name }) => name))
   // Of two sheets of one name, formulas mean the first.
   const renamed = new Map(sheets.map(({ name }, i) => [name.toLowerCase(), names[i]] as const).reverse())
-  const writing: Writing = { strings: new Map(), renamed, hasSpills: false, breathe: breather() }
+  const writing: Writing = {
+    strings: new Map(),
+    renamed,
+    hasSpills: false,
+    cellsOf: cellsAsShown(sheets),
+    breathe: breather(),
+  }
   const worksheets: PackagePart[] = []
-  for (const [i, { rows }] of sheets.entries())
-    worksheets.push(part(`worksheets/sheet${i + 1}`, 'worksheet', await worksheet(rows, writing)))
+  for (const [i, sheet] of sheets.entries())
+    worksheets.push(part(`worksheets/sheet${i + 1}`, 'worksheet', await worksheet(sheet, writing)))
 
   return packOffice([
     ...frontParts(MAIN, title),
@@ -103,39 +119,51 @@ function workbook(names: string[]): string {
   )
 }
 
-async function worksheet(rows: Cell[][], writing: Writing): Promise<string> {
-  const columns: Column[] = []
+async function worksheet(sheet: DocumentSheet, writing: Writing): Promise<string> {
+  const { name, rows } = sheet
   const header = headerRow(rows)
-  for (let col = 0; col < widthOf(rows); col++) {
-    const cells = rows.map((row) => row[col])
-    columns.push(columnOf(cells.slice(header), cells.slice(0, header)))
+  const columns = Array.from({ length: widthOf(rows) }, (_, col) => col)
+  const isTitle = (row: number) =>
+    row <= header && columns.length > 1 && isAlone(rows[row]) && !rows[row - 1]?.some(isFilled)
+  const looks: Style[][] = []
+  const widths: number[] = []
+  for (const col of columns) {
+    const cells = writing.cellsOf(name, col)
+    looks.push(looksOf(cells, header))
+    // A text above the table runs over the next column where that is empty.
+    const runsOver = (row: number) =>
+      (row < header || isTitle(row)) && typeof cells[row].v === 'string' && !isFilled(rows[row][col + 1])
+    widths.push(widthFor(cells, (row) => (runsOver(row) ? 'title' : looks[col][row])))
     await writing.breathe()
   }
   let data = ''
   for (const [row, cells] of rows.entries()) {
-    const isTitle = row < header && cells.filter(isFilled).length === 1 && !rows[row - 1]?.some(isFilled)
-    const written = cells.map((cell, col) =>
-      cellXml(cell, cellRef(row, col), styleNumber(cell, row - header, columns[col], isTitle), writing),
-    )
-    data += `<row r="${row + 1}"${isTitle ? TITLE_HEIGHT : heightOf(cells)}>${written.join('')}</row>`
+    const written = cells.map((cell, col) => {
+      const look = isTitle(row) ? 'title' : looks[col][row]
+      return cellXml(cell, cellRef(row, col), STYLE_NUMBERS.get(look)!, writing)
+    })
+    data += `<row r="${row + 1}"${isTitle(row) ? TITLE_HEIGHT : heightOf(cells)}>${written.join('')}</row>`
     await writing.breathe()
   }
 
   const end = cellRef(Math.max(rows.length - 1, 0), Math.max(columns.length - 1, 0))
-  const widths = columns.map(
-    ({ width }, i) => `<col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"/>`,
+  const cols = widths.map(
+    (width, i) => `<col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"/>`,
   )
-  const width = columns.reduce((sum, column) => sum + column.width, 0)
+  const width = sum(widths)
+  const hasFilter = rows.length > header + 1 && columns.length > 1 && !isTitle(header)
   return [
     `<worksheet ${SPREADSHEET}>`,
     width <= SHRUNK_PAGE ? '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>' : '',
     `<dimension ref="A1:${end}"/>${frozenAbove(header + 1)}<sheetFormatPr defaultRowHeight="${LINE_HEIGHT}"/>`,
-    widths.length ? `<cols>${widths.join('')}</cols>` : '',
+    cols.length ? `<cols>${cols.join('')}</cols>` : '',
     `<sheetData>${data}</sheetData>`,
-    rows.length > header + 1 && columns.length > 1 ? `<autoFilter ref="${cellRef(header, 0)}:${end}"/>` : '',
+    hasFilter ? `<autoFilter ref="${cellRef(header, 0)}:${end}"/>` : '',
     `<pageSetup fitToHeight="0" orientation="${width > UPRIGHT_PAGE ? 'landscape' : 'portrait'}"/></worksheet>`,
   ].join('')
 }
+
+const isAlone = (cells: Cell[]) => cells.filter(isFilled).length === 1
 
 /** Not every program makes room for a text of several lines by itself. */
 function heightOf(cells: Cell[]): string {

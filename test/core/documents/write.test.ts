@@ -72,10 +72,89 @@ test('below a title, the row that names the columns is the header', async () => 
   expect(sheet).toContain('<pane ySplit="3" topLeftCell="A4"')
   expect(sheet).toContain('<autoFilter ref="A3:C4"/>')
   // There is room for the day, or it would read "###".
-  expect(sheet).toContain('<col min="3" max="3" width="15"')
+  expect(Number(/<col min="3" max="3" width="(\d+)/.exec(sheet)?.[1])).toBeGreaterThan(12)
   const styles = [...sheet.matchAll(/<c r="(\w+)" s="(\d+)"/g)].map(([, cell, style]) => `${cell} ${style}`)
   // A title, a day, the names of texts and of numbers, a text, a whole number, an amount
   expect(styles).toEqual(['A1 11', 'A2 0', 'B2 0', 'C2 4', 'A3 1', 'B3 7', 'C3 7', 'A4 0', 'B4 10', 'C4 2'])
+})
+
+test('numbers read like what they are: amounts alike in their column, and no count or year as money', async () => {
+  const formatsOf = async (rows: unknown[][]) => {
+    const { part, bytes } = await write('xlsx', { sheets: [{ rows }] })
+    expect(await faultsOf(bytes, 'xlsx')).toEqual([])
+    const styles = part('xl/styles.xml')
+    const codes = new Map(
+      [...styles.matchAll(/numFmtId="(\d+)" formatCode="([^"]+)"/g)].map(([, id, code]) => [id, code]),
+    )
+    const looks = [...styles.split('<cellXfs')[1].matchAll(/<xf numFmtId="(\d+)"/g)].map(([, id]) =>
+      codes.get(id)?.replace(/_W$/, ''),
+    )
+    const cells = part('xl/worksheets/sheet1.xml').matchAll(/<c r="(\w+)" s="(\d+)"/g)
+    return Object.fromEntries(Array.from(cells, ([, cell, style]) => [cell, looks[Number(style)] ?? '']))
+  }
+  const rate = { v: 0.049, numFmt: '0.00%' }
+  const loan = [
+    ['Loan amount', 25000],
+    ['Annual rate', rate],
+    ['Months', 36],
+    ['Payment', '=PMT(B2/12,B3,-B1)'],
+    [],
+    ['Month', 'Year', 'Payment', 'Units', 'Fee'],
+    [1, 2026, '=$B$4', 8, 950],
+    ['=A7+1', '=B7+1', '=$B$4', 7, 1200],
+    ['', '', '', '=AVERAGE(D7:D8)', '=SUM(E7:E8)'],
+  ]
+  expect(await formatsOf(loan)).toMatchObject({
+    ...{ B1: '#,##0', B2: '0.00%', B3: 'General', B4: '#,##0.00' },
+    ...{ A8: 'General', B8: 'General', C8: '#,##0.00', D7: 'General', D9: '#,##0.00', E8: '#,##0' },
+  })
+  const facts = [
+    ['Planet', 'Mass', 'ISBN', 'Latitude', 'Price'],
+    ['Earth', 5.97237e24, 9780441478125, 47.42108, 5],
+    ['Mars', 6.4171e23, 9780141439549, 10.9, 2.5],
+  ]
+  expect(await formatsOf(facts)).toMatchObject({
+    ...{ B2: '0.00##E+00', C2: '0', D3: 'General', E2: '#,##0.00' },
+  })
+  const trip = [
+    ['Trip to Lisbon', ''],
+    ['Nights', 7],
+    ['Hotel per night', 135.5],
+    ['Hotel', '=B2*B3'],
+  ]
+  expect(await formatsOf(trip)).toMatchObject({ B2: 'General', B3: '#,##0.00', B4: '#,##0.00' })
+  // One of the cells that a result was made from may get cents later.
+  expect(
+    await formatsOf([
+      ['Item', 'Net', 'Twice'],
+      ['Rent', 950.5, '=B2*2'],
+    ]),
+  ).toMatchObject({ C2: '#,##0.00' })
+})
+
+test('a year fits on a page, with whole labels, and a month of marks under their days', async () => {
+  const sheetOf = async (rows: unknown[][]) => {
+    const sheet = (await write('xlsx', { sheets: [{ rows }] })).part('xl/worksheets/sheet1.xml')
+    const widths = [...sheet.matchAll(/<col [^>]*width="(\d+)"/g)].map(([, width]) => Number(width))
+    return { sheet, widths }
+  }
+  const months = Array.from({ length: 12 }, (_, i) => `Month ${i + 1}`)
+  const year = [
+    ['Item', ...months, 'Total'],
+    ['Rent', ...months.map(() => 950.5), '=SUM(B2:M2)'],
+    ['Total', ...months.map((_, i) => `=SUM(${'BCDEFGHIJKLM'[i]}2:${'BCDEFGHIJKLM'[i]}2)`), '=SUM(N2:N2)'],
+  ]
+  const days = Array.from({ length: 31 }, (_, i) => i + 1)
+  const marks = [
+    ['Name', ...days],
+    ['Ann', ...days.map(() => 'x')],
+  ]
+  for (const rows of [year, marks])
+    expect((await sheetOf(rows)).sheet).toContain('<pageSetUpPr fitToPage="1"/>')
+  const headers = [...(await sheetOf(marks)).sheet.matchAll(/<c r="(?:B|AF)1" s="(\d+)"/g)]
+  expect(headers.map(([, style]) => style)).toEqual(['1', '1'])
+  const facts = [['Fixed costs per month', 5400], [], ['Units', 'Sum', 'Profit'], [100, 5, 7]]
+  expect((await sheetOf(facts)).widths[0]).toBeGreaterThan('Fixed costs per month'.length)
 })
 
 test('a Word document is valid whatever it holds, and reads back', async () => {

@@ -1,0 +1,41 @@
+/** What the formulas of a workbook give that no program has calculated yet. */
+import type { Cell } from '../../../common/documents.ts'
+import type { StoredCell } from '../workbook.ts'
+import type { WorkbookNames } from '../workbook-names.ts'
+import { Calculator } from './calculator.ts'
+
+interface Sheet {
+  name: string
+  rows: Cell[][]
+}
+
+const NO_NAMES: WorkbookNames = { formulas: new Map(), tables: new Map() }
+
+/** Gives a function that tells the value of a cell; nothing where it is unknown. */
+export function knownResults(sheets: Sheet[], names = NO_NAMES) {
+  const calculator = new Calculator(
+    {
+      sheets: sheets.map(({ name }, i) => ({ name, part: String(i) })),
+      hidesRows: false,
+      readRows(part, onRow) {
+        for (const [row, cells] of sheets[Number(part)].rows.entries())
+          onRow(Array.from(cells ?? [], storedCell), row)
+      },
+    },
+    () => names,
+  )
+  return (sheet: string, row: number, column: number): Cell['v'] => {
+    const { type, value } = calculator.result(sheet, row, { column, type: 'number' }) ?? {}
+    if (type === 'boolean') return value === '1'
+    return type === 'number' ? Number(value) : value
+  }
+}
+
+/** A result of 0 may be none yet. */
+const storedCell = ({ v, f }: Cell = { v: '' }, column: number): StoredCell => ({
+  column,
+  type: typeof v === 'number' ? 'number' : typeof v === 'boolean' ? 'boolean' : 'text',
+  value: typeof v === 'boolean' ? String(Number(v)) : String(v),
+  formula: f,
+  isPending: !!f && !v,
+})

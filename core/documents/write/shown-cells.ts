@@ -1,0 +1,65 @@
+import { type Cell, colName, type DocumentSheet } from '../../../common/documents.ts'
+import { areasIn, areasOn, withoutTexts } from '../formulas/areas.ts'
+import { calculatedCells } from '../formulas/calculated-cells.ts'
+import { knownResults } from '../formulas/known-results.ts'
+import { summedAbove } from '../rows/sheet-lists.ts'
+
+const COUNTING =
+  /^=(?:ROWS?|COLUMNS?|RANK(?:\.\w+)?|MATCH|LEN|INT|ROUND(?:UP|DOWN)|YEAR|MONTH|DAYS?|WEEKDAY|WEEKNUM|ISOWEEKNUM|DATEDIF|NETWORKDAYS|COUNT\w*)\(/i
+/** "=B2*B4" */
+const PRODUCT = /([A-Z]+)\$?\d+\s*[*/]\s*\$?\1\$?\d/i
+
+/** A cell with what its look depends on. */
+export interface ShownCell extends Omit<Cell, 'v'> {
+  /** Of a formula the result, or nothing where that is unknown. */
+  v?: Cell['v']
+  /** It sums up what stands above it. */
+  isTotal: boolean
+  /** Formulas calculate with it. */
+  isCalculated: boolean
+  /** It gives a count, a place or a part of a date. */
+  isCount: boolean
+  /** It multiplies two cells of its column, such as the nights by their price. */
+  isProduct: boolean
+  /** It has decimals, or will have some once a cell changes that it is made of. */
+  isFraction: boolean
+}
+
+/** The cells of a column, by the name of its sheet. */
+export function cellsAsShown(sheets: DocumentSheet[]): (name: string, col: number) => ShownCell[] {
+  const rowsOf = new Map(sheets.map(({ name, rows }) => [name.toLowerCase(), rows] as const).reverse())
+  const resultOf = knownResults(sheets)
+  const isCalculated = calculatedCells(sheets)
+
+  const fractions = new Map<Cell, boolean>()
+  function isFraction(cell: Cell, sheet: string): boolean {
+    const known = fractions.get(cell)
+    if (known !== undefined) return known
+    // For a formula that reads itself
+    fractions.set(cell, typeof cell.v === 'number' && cell.v % 1 !== 0)
+    const reads = cell.f ? [...areasIn(withoutTexts(cell.f))] : []
+    const isMade = reads.some(({ sheet: from = sheet, ...area }) =>
+      rowsOf
+        .get(from.toLowerCase())
+        ?.slice(area.from.row, area.to.row + 1)
+        .some((cells) => cells.slice(area.from.col, area.to.col + 1).some((cell) => isFraction(cell, from))),
+    )
+    if (isMade) fractions.set(cell, true)
+    return fractions.get(cell)!
+  }
+
+  return (name, col) =>
+    rowsOf.get(name.toLowerCase())!.map((cells, row) => {
+      const cell = cells[col] ?? { v: '' }
+      const { v, f = '' } = cell
+      return {
+        ...cell,
+        v: f ? v || resultOf(name, row, col) : v,
+        isTotal: !!summedAbove({ areasOf: areasOn(name) }, f, { row, col }),
+        isCount: COUNTING.test(f),
+        isProduct: PRODUCT.exec(f)?.[1].toUpperCase() === colName(col),
+        isCalculated: isCalculated(name, { row, col }),
+        isFraction: isFraction(cell, name),
+      }
+    })
+}
