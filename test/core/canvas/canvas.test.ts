@@ -46,11 +46,12 @@ test('cards without a place of their own cover no other', () => {
   for (const lines of [1, 9, 2, 1, 30, 1, 3, 1])
     cards.push(newCard({ body: 'Some words of a plan\n'.repeat(lines).trim() }, cards))
   const [first, ...others] = cards.map(({ x, y }) => ({ x, y }))
+  // The board beside the chat shows little more than one column.
   expect([first, ...others.slice(0, 3)]).toEqual([
     { x: 40, y: 40 },
-    { x: 364, y: 40 },
-    { x: 688, y: 40 },
     { x: 40, y: 220 },
+    { x: 364, y: 40 },
+    { x: 364, y: 246 },
   ])
   // Each column goes on below its cards.
   for (const column of Map.groupBy(cards, ({ x }) => x).values())
