@@ -4,7 +4,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { copyToClipboard } from '../widgets/copy.ts'
 import { useSecondsUntil } from '../widgets/hooks.ts'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { ScrollingText } from '../widgets/ScrollingText.tsx'
 import { placeToFix } from './recovery-links.ts'
 import { cardOf, dismiss, isDismissed, recoveryDismissKey } from './recovery-source.ts'
@@ -57,7 +56,7 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
       {outcome && <Outcome {...outcome} />}
       <div className="actions">
         {canRetry && (
-          <ActionButton size="sm" disabled={isBusy} onClick={onFirstClick(retry)}>
+          <ActionButton size="sm" disabled={isBusy} onClick={retry}>
             {isBusy ? 'Retrying…' : retryAction.label || 'Retry this step'}
           </ActionButton>
         )}

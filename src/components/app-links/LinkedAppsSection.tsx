@@ -6,7 +6,6 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { inputClass } from '../widgets/fields.tsx'
 import { Badge, Spinner } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import './app-links.css'
 import { countNoun } from '../../../common/text.ts'
 
@@ -44,7 +43,7 @@ function LinkRow({ link: { id, app, lastPollAt, lastError } }: { link: AppLink }
           size="sm"
           aria-label={`Unlink ${app}`}
           disabled={isBusy}
-          onClick={onFirstClick(unlink)}
+          onClick={unlink}
         >
           Unlink
         </ActionButton>

@@ -116,7 +116,7 @@ function VersionSwitcher({ artifact, viewed, show, isSaving }: Workbench) {
   })
   return (
     // biome-ignore lint/a11y/useSemanticElements: these are buttons, not fields
-    <div className="flex items-center" role="group" aria-label={`Version ${viewed} of ${count}`}>
+    <div className="flex items-center" data-steps role="group" aria-label={`Version ${viewed} of ${count}`}>
       <IconButton icon={ChevronLeft} label="Previous version" {...step(numbers[at - 1])} />
       <small>{`v${viewed} / ${count}`}</small>
       <IconButton icon={ChevronRight} label="Next version" {...step(numbers[at + 1])} />

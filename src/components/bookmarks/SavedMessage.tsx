@@ -10,7 +10,6 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { copyToClipboard } from '../widgets/copy.ts'
 import { inputClass } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 interface SavedMessageProps {
@@ -48,7 +47,7 @@ export const SavedMessage = memo(function SavedMessage({ id, row, isEdited, onEd
   const chip = (label: string, act: () => Promise<unknown>) => ({
     className: 'chip',
     'aria-label': label,
-    onClick: onFirstClick(() => toastFailure(act())),
+    onClick: () => toastFailure(act()),
   })
   return (
     <article className="card bookmarks-message" aria-label={`Saved message in ${chatTitle}`}>

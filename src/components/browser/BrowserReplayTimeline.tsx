@@ -45,6 +45,7 @@ export function BrowserReplayTimeline({ tabId }: { tabId: string }) {
             <IconButton
               icon={SkipBack}
               className="flip"
+              data-steps
               label="Previous step"
               disabled={position === 0}
               onClick={() => goTo(position - 1)}
@@ -52,6 +53,7 @@ export function BrowserReplayTimeline({ tabId }: { tabId: string }) {
             <IconButton
               icon={SkipForward}
               className="flip"
+              data-steps
               label="Next step"
               disabled={position >= count - 1}
               onClick={() => goTo(position + 1)}

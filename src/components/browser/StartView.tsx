@@ -8,7 +8,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
 import { Field, inputClass, Select } from '../widgets/fields.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { type EditedIdentity, IdentityEditor } from './IdentityEditor.tsx'
 import { ADDRESS_HINT } from './Toolbar.tsx'
@@ -150,7 +149,7 @@ function Session({ tab: { id, title, url, identity, owner } }: { tab: TabState }
         size="sm"
         variant="danger"
         aria-label={`End session ${name}`}
-        onClick={onFirstClick(() => toastFailure(post(`/api/browser/sessions/${id}/end`)))}
+        onClick={() => toastFailure(post(`/api/browser/sessions/${id}/end`))}
       >
         End
       </ActionButton>

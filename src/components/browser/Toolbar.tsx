@@ -22,7 +22,7 @@ export function Toolbar({ tab }: { tab?: TabState }) {
     if (emptyTab && document.activeElement?.matches('body, .browser-page')) focusAddressBar()
   }, [emptyTab])
   return (
-    <div className="browser-bar">
+    <div className="browser-bar" data-steps>
       <IconButton
         icon={ArrowLeft}
         className="flip"

@@ -6,7 +6,6 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { boardActions, type NewCardType, placeOfNewCard } from './board-actions.ts'
 import { Cards } from './Cards.tsx'
 import { useFocusUnlessTyping } from './ComingBoard.tsx'
@@ -55,7 +54,7 @@ export function CanvasBoard({ chatId, onClose }: CanvasProps) {
     <aside ref={panel} className="side canvas" aria-label="Canvas board" tabIndex={-1}>
       <header>
         <h2>Canvas board</h2>
-        <div className="actions">
+        <div className="actions" data-steps>
           <ViewButtons {...view} />
           <IconButton icon={X} label="Close canvas board" onClick={onClose} />
         </div>
@@ -72,7 +71,7 @@ export function CanvasBoard({ chatId, onClose }: CanvasProps) {
         <ActionButton size="sm" onClick={() => create('checklist')}>
           New checklist
         </ActionButton>
-        <ActionButton size="sm" onClick={onFirstClick(actions.send)}>
+        <ActionButton size="sm" onClick={actions.send}>
           Send board to chat
         </ActionButton>
       </div>

@@ -7,7 +7,6 @@ import type { BarProps } from '../../slots/bars.ts'
 import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { Popover } from '../widgets/Popover.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
@@ -64,12 +63,12 @@ function Pinned({ chatId, message, close }: PinnedProps) {
       <IconButton
         icon={PinOff}
         label="Unpin message"
-        onClick={onFirstClick(() => toastFailure(setBookmarkPinned(chatId, message.id, false)))}
+        onClick={() => toastFailure(setBookmarkPinned(chatId, message.id, false))}
       />
       <IconButton
         icon={BookmarkMinus}
         label="Remove bookmark"
-        onClick={onFirstClick(() => toastFailure(removeBookmark(chatId, message.id)))}
+        onClick={() => toastFailure(removeBookmark(chatId, message.id))}
       />
     </div>
   )

@@ -3,7 +3,6 @@ import { type ChecksSummary, listSkipped } from '../../../common/code-host.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { bringIntoView } from '../widgets/in-view.ts'
 import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { useWork } from '../widgets/work.ts'
 import { DiffView } from './DiffView.tsx'
 import { Findings } from './Findings.tsx'
@@ -92,7 +91,7 @@ function Actions({ opened: { at, pr, review }, work }: DetailProps) {
         size="sm"
         variant="ghost"
         disabled={!at || !review?.findings.length || !!busy}
-        onClick={onFirstClick(fix)}
+        onClick={fix}
       >
         Fix findings
       </ActionButton>

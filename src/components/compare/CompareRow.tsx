@@ -39,6 +39,7 @@ export function CompareRow() {
           size="sm"
           variant="ghost"
           icon={Plus}
+          data-steps
           aria-label="Add a compare model"
           onClick={() => choose([...models, DEFAULT_MODEL])}
         >

@@ -5,7 +5,6 @@ import { choices, controls } from '../../slots/composer.ts'
 import { stopAnswer } from '../../store/regenerate.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { SendToAll } from './controls/SendToAll.tsx'
 import { useComposer } from './state.ts'
@@ -28,12 +27,7 @@ export function Toolbar() {
       </div>
       <div className="composer-sending">
         {isAnswering && (
-          <ActionButton
-            size="sm"
-            variant="danger"
-            // The second click would stop the answer to the message that has waited in line.
-            onClick={onFirstClick(() => chatId && toastFailure(stopAnswer(chatId)))}
-          >
+          <ActionButton size="sm" variant="danger" onClick={() => chatId && toastFailure(stopAnswer(chatId))}>
             {t('stop')}
           </ActionButton>
         )}

@@ -10,7 +10,6 @@ import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { useWork } from '../widgets/work.ts'
 import { askConnector, changeConnectors, connectConnector, removeConnector } from './actions.ts'
 import { SetupFields } from './SetupFields.tsx'
@@ -80,11 +79,7 @@ export function ConnectorSection({ connector }: { connector: McpStatus }) {
           </ActionButton>
         )}
         {!builtin && (
-          <ActionButton
-            variant="danger"
-            className="ms-auto"
-            onClick={onFirstClick(() => removeConnector(id))}
-          >
+          <ActionButton variant="danger" className="ms-auto" onClick={() => removeConnector(id)}>
             Remove
           </ActionButton>
         )}

@@ -1,7 +1,6 @@
 import { SHOWN } from '../../../common/dashboard.ts'
 import { useAppStore } from '../../store/store.ts'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { putDraft } from '../widgets/put-draft.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import type { WidgetProps } from './widgets.ts'
@@ -21,7 +20,7 @@ export function ProjectsWidget({ chatId }: WidgetProps) {
           type="button"
           className="row"
           aria-label={`Open project ${name} and start a chat`}
-          onClick={onFirstClick(() => startChatIn(id))}
+          onClick={() => startChatIn(id)}
         >
           <span dir="auto">{name}</span>
           {sharing === 'private' && <small>Private</small>}

@@ -6,7 +6,6 @@ import { fileUrl } from '../../api/launch.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { deleteDeck, exportDeck, saveDeck, setWorkingCopy, showSlide } from './actions.ts'
 import { TextField, ThemeField } from './fields.tsx'
 import { SlideEditor } from './SlideEditor.tsx'
@@ -72,12 +71,7 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
           <ActionButton size="sm" disabled={!!busy} onClick={exportAndShow}>
             {busy === 'export' ? 'Exporting…' : 'Export PPTX'}
           </ActionButton>
-          <ActionButton
-            size="sm"
-            variant="danger"
-            aria-label="Delete deck"
-            onClick={onFirstClick(() => deleteDeck(id))}
-          >
+          <ActionButton size="sm" variant="danger" aria-label="Delete deck" onClick={() => deleteDeck(id)}>
             Delete
           </ActionButton>
         </div>
@@ -120,7 +114,12 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
         />
       ))}
       <footer className="decks-bar">
-        <ActionButton size="sm" icon={Plus} onClick={() => change({ slides: [...slides, newSlide()] })}>
+        <ActionButton
+          size="sm"
+          icon={Plus}
+          data-steps
+          onClick={() => change({ slides: [...slides, newSlide()] })}
+        >
           Add slide
         </ActionButton>
         <p>

@@ -1,7 +1,6 @@
 import type { DeckSlide, Layout } from '../../../common/decks.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, Select } from '../widgets/fields.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { TextField } from './fields.tsx'
 
 interface SlideEditorProps {
@@ -28,12 +27,7 @@ export function SlideEditor({ slide, number, onChange, onPreview, onRemove }: Sl
           <ActionButton size="sm" variant="ghost" aria-label={`Preview slide ${number}`} onClick={onPreview}>
             Preview
           </ActionButton>
-          <ActionButton
-            size="sm"
-            variant="ghost"
-            aria-label={`Remove slide ${number}`}
-            onClick={onFirstClick(onRemove)}
-          >
+          <ActionButton size="sm" variant="ghost" aria-label={`Remove slide ${number}`} onClick={onRemove}>
             Remove slide
           </ActionButton>
         </div>

@@ -42,7 +42,7 @@ export function SlidePreview({ ref, slides, index, theme }: ShownSlide & { ref: 
           </>
         )}
       </p>
-      <div className="decks-bar">
+      <div className="decks-bar" data-steps>
         <Steps slides={slides} index={index} words={['Previous', 'Next']} />
       </div>
     </section>
@@ -66,7 +66,7 @@ export function Presentation({ slides, index, theme, onExit }: ShownSlide & { on
         <p aria-live="polite">
           Slide {index + 1} of {slides.length}
         </p>
-        <div className="actions">
+        <div className="actions" data-steps>
           <Steps slides={slides} index={index} words={['Previous slide', 'Next slide']} />
           <ActionButton size="sm" onClick={onExit}>
             Exit presentation

@@ -5,7 +5,6 @@ import { api, post } from '../../api/client.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 type Version = Omit<DocumentVersion, 'ir'>
@@ -52,7 +51,7 @@ export function DocumentHistory({ id }: { id: string }) {
             variant="ghost"
             size="sm"
             aria-label={`Restore v${version}`}
-            onClick={onFirstClick(() => toastFailure(restore(version)))}
+            onClick={() => toastFailure(restore(version))}
           >
             Restore
           </ActionButton>

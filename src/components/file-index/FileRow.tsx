@@ -16,7 +16,6 @@ import { dateLocale } from '../../i18n/language.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { formatBytes } from '../widgets/format.ts'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { attachFile, excludeFile, openFile, showInFolder } from './actions.ts'
 
@@ -48,7 +47,7 @@ export function FileRow({ hit, isSelected, onSelect }: FileRowProps) {
   const facts = factsLine(timeOf(mtime), size && formatBytes(size))
   const doing = (action: (hit: FileIndexHit) => Promise<unknown>) => ({
     tabIndex: isSelected ? 0 : -1,
-    onClick: onFirstClick(() => toastFailure(action(hit))),
+    onClick: () => toastFailure(action(hit)),
   })
 
   const own = useRef<HTMLButtonElement>(null)

@@ -11,7 +11,6 @@ import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { ImageDialog } from '../widgets/ImageDialog.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 import { FavouriteButton } from './Generations.tsx'
@@ -106,7 +105,7 @@ export function GenerationDetail({ opened, onBack, onDeleted }: GenerationDetail
             size="sm"
             variant="primary"
             disabled={!prompt}
-            onClick={onFirstClick(() => toastFailure(makeAnother(item)))}
+            onClick={() => toastFailure(makeAnother(item))}
           >
             Make another like this
           </ActionButton>
@@ -115,7 +114,7 @@ export function GenerationDetail({ opened, onBack, onDeleted }: GenerationDetail
           size="sm"
           variant="danger"
           disabled={!!busy}
-          onClick={onFirstClick(() => run('delete', () => deleteGalleryItem(fileId).then(onDeleted)))}
+          onClick={() => run('delete', () => deleteGalleryItem(fileId).then(onDeleted))}
         >
           Delete
         </ActionButton>

@@ -5,7 +5,6 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { SwitchRow } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { useAction } from './use-action.ts'
 
 export function LibraryCard({ library }: { library: LibrarySummary }) {
@@ -57,7 +56,7 @@ export function LibraryCard({ library }: { library: LibrarySummary }) {
           variant="danger"
           aria-label={`Remove ${name}`}
           disabled={isRemoving}
-          onClick={onFirstClick(() => remove(post(`${path}/remove`)))}
+          onClick={() => remove(post(`${path}/remove`))}
         >
           Remove
         </ActionButton>

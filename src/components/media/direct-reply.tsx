@@ -9,7 +9,6 @@ import { useAppStore } from '../../store/store.ts'
 import { RecoveryCardView } from '../activity/RecoveryCard.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Spinner } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 const drawAgain = (chatId: string, messageId: string) =>
@@ -77,7 +76,7 @@ function TryAgainButton({ message, chatId }: AnswerProps) {
     setBusy(false)
   }
   return (
-    <ActionButton size="sm" variant="ghost" disabled={isBusy} onClick={onFirstClick(tryAgain)}>
+    <ActionButton size="sm" variant="ghost" disabled={isBusy} onClick={tryAgain}>
       {isBusy ? <Spinner /> : <RefreshCw />}
       {isBusy ? 'Trying again…' : 'Try again'}
     </ActionButton>

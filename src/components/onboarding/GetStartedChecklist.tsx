@@ -5,7 +5,6 @@ import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Meter } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { ONBOARDING_STEPS, type StepId } from './progress.ts'
 import { MEMBER_STEPS, STEPS } from './steps.ts'
 import { noteDate, restartTour, useProgress } from './tour.ts'
@@ -100,7 +99,7 @@ function ChecklistStepRow({ id, isDone, chatId }: { id: StepId; isDone: boolean;
               variant={isInviting ? 'soft' : 'default'}
               aria-label={name}
               disabled={isBeyondModel}
-              onClick={onFirstClick(() => run(chatId))}
+              onClick={() => run(chatId)}
             >
               {text}
             </ActionButton>

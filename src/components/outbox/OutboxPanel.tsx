@@ -9,7 +9,6 @@ import { inputClass } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { Badge } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import './outbox.css'
 
@@ -75,13 +74,13 @@ function Entry({ item, onEdit }: { item: OutboxItem; onEdit(): void }) {
           icon={ArrowUp}
           size={16}
           label="Move up"
-          onClick={onFirstClick(() => ask(`${id}/move`, { dir: 'up' }))}
+          onClick={() => ask(`${id}/move`, { dir: 'up' })}
         />
         <IconButton
           icon={ArrowDown}
           size={16}
           label="Move down"
-          onClick={onFirstClick(() => ask(`${id}/move`, { dir: 'down' }))}
+          onClick={() => ask(`${id}/move`, { dir: 'down' })}
         />
         <ActionButton size="sm" variant="ghost" aria-label="Edit queued item" onClick={onEdit}>
           Edit
@@ -91,7 +90,7 @@ function Entry({ item, onEdit }: { item: OutboxItem; onEdit(): void }) {
           variant="danger"
           className="ghost"
           aria-label="Cancel queued item"
-          onClick={onFirstClick(() => ask(`${id}/cancel`, {}, 'Cancelled'))}
+          onClick={() => ask(`${id}/cancel`, {}, 'Cancelled')}
         >
           Cancel
         </ActionButton>

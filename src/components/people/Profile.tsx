@@ -5,7 +5,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { Select } from '../widgets/fields.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import type { Work } from '../widgets/work.ts'
 import { Initials } from './Initials.tsx'
 import { OneLineForm } from './OneLineForm.tsx'
@@ -91,7 +90,7 @@ function Facts({ person, work: { busy, run } }: ProfileProps) {
             variant="ghost"
             aria-label={`Remove fact: ${text}`}
             disabled={!!busy}
-            onClick={onFirstClick(() => remove(id))}
+            onClick={() => remove(id)}
           >
             Remove
           </ActionButton>

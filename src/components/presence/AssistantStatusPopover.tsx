@@ -12,7 +12,7 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { totalTokens, withCommas } from '../widgets/format.ts'
 import { useNow } from '../widgets/hooks.ts'
-import { onFirstClick, useMisclickGuard } from '../widgets/misclicks.ts'
+import { useMisclickGuard } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { formatElapsedWords, lastToolNowPhrase, type PresenceState } from './presence.ts'
 
@@ -54,11 +54,7 @@ export function AssistantStatusPopover({ presence, startedAt, onClose }: Assista
         ))}
       </dl>
       <div className="actions">
-        <ActionButton
-          size="sm"
-          variant="danger"
-          onClick={onFirstClick(() => toastFailure(stop(useAppStore.getState())))}
-        >
+        <ActionButton size="sm" variant="danger" onClick={() => toastFailure(stop(useAppStore.getState()))}>
           Stop
         </ActionButton>
         <ActionButton size="sm" onClick={open('agents')}>

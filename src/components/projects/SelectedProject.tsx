@@ -9,7 +9,6 @@ import { ChatTree } from '../sidebar/ChatTree.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { bringIntoView } from '../widgets/in-view.ts'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 /** The chats of the selected project: all of them, whatever the filters above say. */
@@ -42,7 +41,7 @@ function ProjectChats({ project, selection }: SectionProps & { project: ProjectR
       <h2>
         <span className="truncate">Chats in {name}</span>
       </h2>
-      <ActionButton size="sm" variant="soft" icon={Plus} onClick={onFirstClick(startChat)}>
+      <ActionButton size="sm" variant="soft" icon={Plus} onClick={startChat}>
         <span className="truncate">New chat in {name}</span>
       </ActionButton>
       <div className="projects-links">

@@ -6,7 +6,6 @@ import { useIsMine } from '../../store/owning.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { SharingBadge } from '../widgets/SharingBadge.tsx'
 import { MODE_LABELS } from './TemplateEditor.tsx'
 
@@ -33,7 +32,7 @@ export function TemplateCard({ template, onUse, onEdit, onChange, children }: Te
   const copy = () => onChange(saveTemplate({ title: `${title} copy`, body, tags, scope, starterMode }))
 
   const button = (word: string, verb: string, onClick: () => void, variant: ButtonVariant = 'ghost') => (
-    <ActionButton size="sm" variant={variant} aria-label={`${verb} ${title}`} onClick={onFirstClick(onClick)}>
+    <ActionButton size="sm" variant={variant} aria-label={`${verb} ${title}`} onClick={onClick}>
       {word}
     </ActionButton>
   )

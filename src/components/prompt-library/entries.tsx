@@ -8,7 +8,6 @@ import type { QuestionProps } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { IconButton } from '../widgets/buttons.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 const TITLE_FROM_TEXT = 60
@@ -33,7 +32,7 @@ export function SaveAsTemplate({ message: { text } }: QuestionProps) {
     if (await toastFailure(saveTemplate({ title, body: text, scope: 'private' })))
       toast('Saved as template', 'ok')
   }
-  return <IconButton icon={NotebookPen} label="Save as template" onClick={onFirstClick(save)} />
+  return <IconButton icon={NotebookPen} label="Save as template" onClick={save} />
 }
 
 const PromptLibraryDialog = later(() => import('./PromptLibraryDialog.tsx'), 'PromptLibraryDialog')

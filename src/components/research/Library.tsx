@@ -7,7 +7,6 @@ import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { SidePanel } from '../widgets/SidePanel.tsx'
 import { exportReport, type ResearchActions } from './actions.ts'
 import { Progress } from './Progress.tsx'
@@ -139,7 +138,7 @@ function ReportCard({
           className="ms-auto"
           aria-label={`Remove ${name}`}
           disabled={isBusy}
-          onClick={onFirstClick(() => actions.remove(run))}
+          onClick={() => actions.remove(run)}
         >
           Remove
         </ActionButton>

@@ -51,7 +51,7 @@ export function Calendar({ view, shown, onView, onShow, onEdit }: CalendarProps)
   return (
     <>
       <div className="schedules-bar">
-        <div>
+        <div data-steps>
           <IconButton icon={ChevronLeft} className="flip" label="Previous" onClick={() => move(-1)} />
           <IconButton icon={ChevronRight} className="flip" label="Next" onClick={() => move(1)} />
           <ActionButton size="sm" onClick={() => onShow(localDate())}>

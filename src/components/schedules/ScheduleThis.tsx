@@ -6,7 +6,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { useComposer, useTyped } from '../composer/state.ts'
 import { bringIntoView } from '../widgets/in-view.ts'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { useWork } from '../widgets/work.ts'
 import { formatScheduleTime } from './times.ts'
 
@@ -47,7 +46,7 @@ export function ScheduleThis() {
       label="Schedule this message"
       title="Create a scheduled task from this message"
       aria-busy={!!busy}
-      onClick={onFirstClick(() => run('schedule', scheduleFromDraft))}
+      onClick={() => run('schedule', scheduleFromDraft)}
     >
       {/* In a narrower box the words would push Send into a row of its own. */}
       <span className="@max-[48rem]:hidden">Schedule this</span>

@@ -4,7 +4,6 @@ import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { useWork } from '../widgets/work.ts'
 import { Cards } from './Cards.tsx'
 import { KIND_LOOKS } from './kinds.ts'
@@ -75,7 +74,7 @@ function ScheduleCard({ schedule, isOverlapping, onEdit }: CardProps) {
       return runSchedule(id)
     })
   const button = (word: string, variant: ButtonVariant, onClick: () => void) => (
-    <ActionButton size="sm" variant={variant} aria-label={`${word} ${title}`} onClick={onFirstClick(onClick)}>
+    <ActionButton size="sm" variant={variant} aria-label={`${word} ${title}`} onClick={onClick}>
       {word}
     </ActionButton>
   )

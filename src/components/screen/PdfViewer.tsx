@@ -134,7 +134,7 @@ interface PagerProps {
 
 function Pager({ page, pageCount, onTurn }: PagerProps) {
   return (
-    <div className="actions screen-pages">
+    <div className="actions screen-pages" data-steps>
       <IconButton
         icon={ChevronLeft}
         className="flip"

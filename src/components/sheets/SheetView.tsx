@@ -112,7 +112,7 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
         <p className="empty">{allRows ? 'No rows match the filter.' : 'This sheet has no data rows.'}</p>
       )}
       {pages > 1 && (
-        <footer className="sheets-bar">
+        <footer className="sheets-bar" data-steps>
           <ActionButton
             size="sm"
             aria-label="Previous page"

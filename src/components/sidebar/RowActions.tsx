@@ -4,7 +4,6 @@ import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { exportChat } from '../widgets/export-chat.ts'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { Popover } from '../widgets/Popover.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { OrganizeChatMenu } from './OrganizeChatMenu.tsx'
@@ -28,7 +27,7 @@ export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
         icon={GitBranch}
         label="Branch chat"
         disabled={isBusy}
-        onClick={onFirstClick(() => forkChat(id))}
+        onClick={() => forkChat(id)}
       />
       <IconButton
         size={ICON}

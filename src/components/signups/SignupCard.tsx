@@ -4,7 +4,6 @@ import type { SignupItem, SignupStatus } from '../../../common/signups.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Badge, type BadgeTone } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 
 const signupStatusTones = new Map<string, BadgeTone>([
   ['working', 'accent'],
@@ -89,12 +88,7 @@ export function SignupCard({ item, isRemoving, onRemoving, onRemove, onStart }: 
         {isRemoving ? (
           <>
             <p>Remove {site}?</p>
-            <ActionButton
-              size="sm"
-              variant="danger"
-              aria-label={`Yes, remove ${site}`}
-              onClick={onFirstClick(onRemove)}
-            >
+            <ActionButton size="sm" variant="danger" aria-label={`Yes, remove ${site}`} onClick={onRemove}>
               Yes, remove
             </ActionButton>
             <ActionButton size="sm" variant="ghost" aria-label={`Keep ${site}`} autoFocus onClick={keep}>

@@ -9,7 +9,6 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
 import { Field, inputClass, Select } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { Preview } from './Preview.tsx'
 import type { SiteWork } from './site-work.ts'
@@ -116,7 +115,7 @@ function WaysOut({ site, work }: SiteProps) {
       <ActionButton icon={Upload} disabled={isPublishing} onClick={publish}>
         {isPublishing ? 'Publishing…' : 'Push to GitHub'}
       </ActionButton>
-      <ActionButton variant="danger" onClick={onFirstClick(remove)}>
+      <ActionButton variant="danger" onClick={remove}>
         Delete
       </ActionButton>
     </div>

@@ -2,7 +2,6 @@ import type { Starter } from '../../../common/starters.ts'
 import { factsLine } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 const TIPS = ['Start a swarm of 10 agents to', 'Fan out:', 'Run a tournament:', 'Run a focus group:']
@@ -60,7 +59,7 @@ function OwnRow({ starter, onChoose, onEdit }: Omit<OwnTemplatesProps, 'onInsert
           size="sm"
           variant="ghost"
           aria-label={`${verb} ${title}`}
-          onClick={onFirstClick(act)}
+          onClick={act}
         >
           {verb}
         </ActionButton>

@@ -74,7 +74,7 @@ export function Shelf({ starters, onChoose }: ShelfProps) {
         ))}
       </div>
       {/* The arrows are for the mouse: the keyboard goes from card to card. */}
-      <div className="starters-arrows" hidden={!hasBefore && !hasMore}>
+      <div className="starters-arrows" data-steps hidden={!hasBefore && !hasMore}>
         <IconButton
           icon={ChevronLeft}
           size={16}

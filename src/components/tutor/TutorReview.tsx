@@ -1,5 +1,5 @@
 import { GraduationCap } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { MINUTE } from '../../../common/time.ts'
 import { dueConcepts, isEnded, type TutorTrack } from '../../../common/tutor.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -68,14 +68,7 @@ function Tracks() {
 }
 
 function TrackRow({ track, due }: { track: TutorTrack; due: number }) {
-  // A double click must not make two chats.
-  const isOpening = useRef(false)
-  async function resume() {
-    if (isOpening.current) return
-    isOpening.current = true
-    await toastFailure(useAppStore.getState().resumeTutorTrack(track))
-    isOpening.current = false
-  }
+  const resume = () => toastFailure(useAppStore.getState().resumeTutorTrack(track))
   return (
     <button type="button" className="row" aria-label={`Resume tutor track ${track.title}`} onClick={resume}>
       <GraduationCap />

@@ -6,7 +6,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Meter, Spinner } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 import { ClaimList } from './ClaimList.tsx'
@@ -101,7 +100,7 @@ function FixButton({ run, chatId }: { run: VerificationRun; chatId: string }) {
   const send = () => post(`/api/chats/${chatId}/send`, { text: buildFixPrompt(run) })
   const fix = () => work.run('fix', send, 'Asking for a rewrite of only the contradicted sentences')
   return (
-    <ActionButton size="sm" variant="primary" disabled={!!work.busy} onClick={onFirstClick(fix)}>
+    <ActionButton size="sm" variant="primary" disabled={!!work.busy} onClick={fix}>
       Fix contradicted claims
     </ActionButton>
   )

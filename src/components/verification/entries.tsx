@@ -9,7 +9,6 @@ import type { AnswerProps } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import './entries.css'
 
@@ -36,7 +35,7 @@ export function CheckButton({ message, chatId }: AnswerProps) {
       title={hasFailed ? (error ?? undefined) : undefined}
       icon={ShieldCheck}
       disabled={!canCheck}
-      onClick={onFirstClick(() => toastFailure(useAppStore.getState().verifyAnswer(chatId, id)))}
+      onClick={() => toastFailure(useAppStore.getState().verifyAnswer(chatId, id))}
     >
       {canCheck ? invitation : status === 'done' ? 'Checked' : 'Checking…'}
     </ActionButton>

@@ -6,7 +6,6 @@ import { useAppStore } from '../../store/store.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 const PROFILE = '/api/voice-profile'
@@ -50,10 +49,10 @@ function DeleteButton({ onDelete }: { onDelete(): void }) {
     <div>
       <ActionButton
         variant="danger"
-        onClick={onFirstClick(() => {
+        onClick={() => {
           if (isArmed) onDelete()
           setArmed(!isArmed)
-        })}
+        }}
       >
         {isArmed ? 'Confirm delete voice profile' : 'Delete voice profile'}
       </ActionButton>

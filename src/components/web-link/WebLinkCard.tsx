@@ -6,7 +6,6 @@ import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
 import { Badge, Spinner } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 
@@ -49,7 +48,7 @@ export function WebLinkCard() {
           <ActionButton
             variant="danger"
             disabled={!!busy}
-            onClick={onFirstClick(() => run('unlink', () => post('/api/weblink/unlink')))}
+            onClick={() => run('unlink', () => post('/api/weblink/unlink'))}
           >
             {busy === 'unlink' && <Spinner />}
             {busy === 'unlink' ? 'Unlinking' : 'Unlink this PC'}
@@ -59,7 +58,7 @@ export function WebLinkCard() {
             variant="primary"
             size="lg"
             disabled={!!busy || isMissing}
-            onClick={onFirstClick(() => run('link', () => post('/api/weblink/link')))}
+            onClick={() => run('link', () => post('/api/weblink/link'))}
           >
             {busy === 'link' && <Spinner />}
             {busy === 'link' ? 'Opening the browser' : 'Link this PC'}

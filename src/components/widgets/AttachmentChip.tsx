@@ -5,7 +5,6 @@ import { fileUrl } from '../../api/launch.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from './buttons.tsx'
 import { ImageDialog } from './ImageDialog.tsx'
-import { onFirstClick } from './misclicks.ts'
 import './attachment.css'
 import { countNoun, factsLine } from '../../../common/text.ts'
 
@@ -74,9 +73,7 @@ export function AttachmentChip({ attachment, onRemove, onAnnotate, children }: A
         </ActionButton>
       )}
       {children}
-      {onRemove && (
-        <IconButton icon={X} size={14} label={`Remove ${name}`} onClick={onFirstClick(onRemove)} />
-      )}
+      {onRemove && <IconButton icon={X} size={14} label={`Remove ${name}`} onClick={onRemove} />}
     </div>
   )
 }

@@ -1,6 +1,5 @@
 import type { Graph } from '../../../common/workflows/workflow.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { removeEdge } from './edits.ts'
 
 export function Connections({ nodes, edges }: Graph) {
@@ -17,7 +16,7 @@ export function Connections({ nodes, edges }: Graph) {
               variant="ghost"
               aria-label="Remove connection"
               aria-description={text}
-              onClick={onFirstClick(() => removeEdge(id))}
+              onClick={() => removeEdge(id)}
             >
               Remove
             </ActionButton>

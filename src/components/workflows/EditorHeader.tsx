@@ -5,7 +5,6 @@ import { useAppStore } from '../../store/store.ts'
 import { draftOf, type WorkflowDraft } from '../../store/workflows.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { ClosePanel } from '../widgets/SidePanel.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
@@ -78,7 +77,7 @@ export function EditorHeader({ draft, saved, isList, onSwitch, onSelect }: Edito
         >
           {isList ? 'Canvas' : 'List view'}
         </ActionButton>
-        <ActionButton size="sm" icon={Play} aria-label="Run workflow" onClick={onFirstClick(run)}>
+        <ActionButton size="sm" icon={Play} aria-label="Run workflow" onClick={run}>
           Run
         </ActionButton>
         <ActionButton

@@ -67,7 +67,7 @@ export function WorkflowCanvas({ graph, selectedId, onSelect }: GraphProps) {
           </p>
         )}
       </div>
-      <div className="float workflows-zoom">
+      <div className="float workflows-zoom" data-steps>
         <IconButton
           icon={Plus}
           label="Zoom in"

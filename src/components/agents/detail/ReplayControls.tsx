@@ -32,7 +32,7 @@ export function ReplayControls({ cursor, count, onMove }: ReplayControlsProps) {
     onMove(clamp(cursor + by, 0, last))
   }
   return (
-    <fieldset className="agents-bar agents-replay" aria-label="Replay controls">
+    <fieldset className="agents-bar agents-replay" data-steps aria-label="Replay controls">
       <IconButton icon={SkipBack} className="flip" label="Step back" onClick={step(-1)} />
       <IconButton
         icon={isPlaying ? Pause : Play}

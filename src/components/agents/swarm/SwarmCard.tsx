@@ -16,7 +16,6 @@ import { Switcher } from '../../widgets/fields.tsx'
 import { totalTokens } from '../../widgets/format.ts'
 import { useNow } from '../../widgets/hooks.ts'
 import { Meter } from '../../widgets/marks.tsx'
-import { onFirstClick } from '../../widgets/misclicks.ts'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { useWork } from '../../widgets/work.ts'
 import { openAgent } from '../commands.ts'
@@ -154,14 +153,8 @@ function StopOrReconcile({ swarmId, swarm }: { swarmId: string; swarm: Swarm }) 
     await toastFailure(stopped.then(({ merging }) => (isMerging = merging)))
     if (isMerging) useAppStore.getState().toast('Stopped. What has been found is being combined…')
   }
-  // One takes the place of the other: a double click must not undo what it has begun.
   return isLive ? (
-    <ActionButton
-      size="sm"
-      variant="danger"
-      aria-label={`Stop all agents in ${name}`}
-      onClick={onFirstClick(stop)}
-    >
+    <ActionButton size="sm" variant="danger" aria-label={`Stop all agents in ${name}`} onClick={stop}>
       Stop all
     </ActionButton>
   ) : (
@@ -170,7 +163,7 @@ function StopOrReconcile({ swarmId, swarm }: { swarmId: string; swarm: Swarm }) 
       // A study combines the reports of its agents itself.
       variant={final || workers[0]?.staged ? 'default' : 'primary'}
       aria-label={`Reconcile ${name}`}
-      onClick={onFirstClick(reconcile)}
+      onClick={reconcile}
     >
       {final ? 'Reconcile again' : 'Reconcile'}
     </ActionButton>

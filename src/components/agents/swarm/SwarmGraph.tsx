@@ -49,7 +49,7 @@ export function SwarmGraph(props: SwarmGraphProps) {
 
   return (
     <section className="agents-graph" aria-label={`Swarm graph for ${props.swarmName}`}>
-      <div className="agents-bar">
+      <div className="agents-bar" data-steps>
         <input
           className="input"
           type="search"

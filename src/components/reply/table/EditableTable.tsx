@@ -91,7 +91,12 @@ function LiveTable({ id, node, children }: TableProps & { id: string }) {
         <button type="button" className="chip" aria-label="Expand table" onClick={() => setExpanded(true)}>
           Expand
         </button>
-        <button type="button" className="chip" onClick={() => change(actions.addRow(state, titles.length))}>
+        <button
+          type="button"
+          className="chip"
+          data-steps
+          onClick={() => change(actions.addRow(state, titles.length))}
+        >
           Add row
         </button>
         <button

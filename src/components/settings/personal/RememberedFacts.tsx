@@ -5,7 +5,6 @@ import { useIsMine } from '../../../store/owning.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
 import { Badge } from '../../widgets/marks.tsx'
-import { onFirstClick } from '../../widgets/misclicks.ts'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
 
@@ -39,7 +38,7 @@ export function RememberedFacts({ settings }: { settings: Settings }) {
                 icon={Trash2}
                 size={16}
                 label={`${t('forget')}: ${text}`}
-                onClick={onFirstClick(() => toastFailure(changeMemory(id, { action: 'delete' })))}
+                onClick={() => toastFailure(changeMemory(id, { action: 'delete' }))}
               />
             </li>
           ))}

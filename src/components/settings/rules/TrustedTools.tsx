@@ -1,6 +1,5 @@
 import { X } from 'lucide-react'
 import { IconButton } from '../../widgets/buttons.tsx'
-import { onFirstClick } from '../../widgets/misclicks.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { changeSettings } from '../save.ts'
 
@@ -22,7 +21,7 @@ export function TrustedTools({ names }: { names: string[] }) {
                 icon={X}
                 size={14}
                 label={`Stop always allowing ${name}`}
-                onClick={onFirstClick(() => distrust(name))}
+                onClick={() => distrust(name)}
               />
             </li>
           ))}

@@ -58,3 +58,25 @@ test('a double click takes one thing out of a list, not the next as well', async
   }
   await takeOne(page, named('Cancel queued item'))
 })
+
+test('a double click asks whether a chat shall go, and adds two rows to a table', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply('| Town |\n| --- |\n| Oslo |')
+  await bench.ask(id, 'Towns')
+  const page = await openChat(bench, { id })
+
+  const rows = () => page.$$eval('.reply tbody tr', (all) => all.length)
+  await doubleClick(page, '.reply button::-p-text(Add row)', () => expect.poll(rows).toBe(2))
+  await expect.poll(rows).toBe(3)
+
+  // The menu opens upwards here: "Yes, delete" comes to lie where "Delete chat" was.
+  await page.setViewport({ width: 1440, height: 640 })
+  await page.hover('.sidebar-row')
+  await page.locator('.sidebar-row .sidebar-organize').click()
+  const question = () => see(page, 'Delete this chat?')
+  await doubleClick(page, '.popover .row:last-child', question, { fromEnd: 150 })
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  await question()
+  expect(bench.app.store.listChats()).toHaveLength(1)
+})
