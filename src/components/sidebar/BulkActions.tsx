@@ -13,11 +13,14 @@ const ACTIONS: [BulkAction, string][] = [
   ['unpin', 'Unpin'],
 ]
 
-/** Does one thing with all ticked chats. */
+/**
+ * Does one thing with all ticked chats. It has its place before the first tick: coming later, it would push the list
+ * away from under the pointer.
+ */
 export function BulkActions({ ids, clear, restore }: Selection) {
   const [tags, setTags] = useState('')
   const [isAsking, setAsking] = useState(false)
-  if (!ids.size) return null
+  if (isAsking && !ids.size) setAsking(false)
 
   async function run(action: BulkAction, value?: string): Promise<void> {
     // The ticks go at once: by the time of a late reply the person may have ticked others.
@@ -27,7 +30,7 @@ export function BulkActions({ ids, clear, restore }: Selection) {
   }
 
   return (
-    <fieldset className="sidebar-bulk" aria-label="Bulk actions">
+    <fieldset className="sidebar-bulk" aria-label="Bulk actions" disabled={!ids.size}>
       {ACTIONS.map(([action, word]) => (
         <ActionButton
           key={action}

@@ -48,7 +48,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
 
   const leave = ({ currentTarget, relatedTarget }: PointerEvent | FocusEvent) => {
     const staysInside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget)
-    if (!staysInside && !currentTarget.matches(':hover, :focus-within')) setNear(false)
+    if (!staysInside && !currentTarget.matches(':hover, :focus-within, :has(:popover-open)')) setNear(false)
   }
   const stopEditing = () => {
     setNewTitle(null)

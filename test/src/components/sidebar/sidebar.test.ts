@@ -89,6 +89,34 @@ test('a chat is renamed, pinned, tagged, archived and deleted; another window fo
   )
 })
 
+test('the menu of a chat stays while it is used, and the first tick moves no chat', async () => {
+  await using bench = await start()
+  for (const title of ['Bread', 'Letter']) {
+    const { id } = await bench.post('/api/chats')
+    await bench.patch(`/api/chats/${id}`, { title })
+  }
+  const page = await openWindow(bench)
+  await page.hover('[aria-label="Open chat Bread"]')
+  await page.locator('.sidebar-chats ::-p-aria([name="Organize chat"])').click()
+  await page.locator('.popover ::-p-text(Rename chat)').click()
+  await page.focus('.popover [aria-label="Chat title"]')
+  await page.keyboard.type('Rye ')
+  // Somebody looks into another window.
+  await page.mouse.move(900, 300)
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  expect(
+    await page.$eval('.popover [aria-label="Chat title"]', (field) => (field as HTMLInputElement).value),
+  ).toContain('Rye')
+  await page.keyboard.press('Escape')
+
+  await pressNamed(page, 'Select chats')
+  const place = () => page.$eval('[aria-label="Open chat Bread"]', (row) => row.getBoundingClientRect().y)
+  const before = await place()
+  await pressNamed(page, 'Select chat Letter')
+  await see(page, '1 selected')
+  expect(await place()).toBe(before)
+})
+
 test('a failure is told, and what was there stays', async () => {
   await using bench = await start()
   const { id } = await bench.post('/api/chats')
