@@ -43,12 +43,16 @@ const unconfirmed = (why: string): Finding => ({
 export async function checkClaim(app: App, run: Live<Verification>, claim: string): Promise<Finding> {
   const { pages, wasRefused } = await findSources(app, claim, run.signal)
   if (!pages.length) return unconfirmed(wasRefused ? WHY_UNCONFIRMED.refused : WHY_UNCONFIRMED.noSource)
-  try {
-    return await askForJson(app, run, judgeMessages(claim, pages), (reply) => validateJudge(reply, pages))
-  } catch {
-    assertNotStopped(run)
-    return unconfirmed(WHY_UNCONFIRMED.noJudge)
+  let finding = unconfirmed(WHY_UNCONFIRMED.noJudge)
+  // A question back is no verdict: the next model is asked.
+  const read = (reply: string) => {
+    finding = validateJudge(reply, pages)
+    return finding.why === WHY_UNCONFIRMED.unusable ? undefined : finding
   }
+  return askForJson(app, run, judgeMessages(claim, pages), read).catch(() => {
+    assertNotStopped(run)
+    return finding
+  })
 }
 
 const judgeMessages = (claim: string, pages: SourcePage[]) => ({

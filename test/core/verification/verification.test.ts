@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { summaryText } from '../../../common/verification.ts'
 import { members, NOT_FOUND } from '../playbooks/members.ts'
 import { never } from '../research/script.ts'
+import { askingBack, type Play } from '../studies/cast.ts'
 import { answered, claimOf, DEADLINE, ended, SENTENCES, verifyBench } from './script.ts'
 
 const SUMMARY = '4 checked: 1 verified, 1 contradicted, 2 unconfirmed, 1 not-checkable'
@@ -43,11 +44,12 @@ test.each([
   expect(await bench.get(`/api/verifications/${run.id}`)).toEqual(run)
 })
 
-test('a server that refuses the JSON mode is asked without it from then on', async () => {
+test('a question back is no verdict, and a server that refuses the JSON mode is asked without it', async () => {
   const { bench, play, well } = await verifyBench(ONLY_LOCAL)
   const { check } = await answered(bench)
   const refusal = { status: 400, message: "'response_format.type' must be 'json_schema' or 'text'" }
-  play({ extractor: (call) => (call.body.response_format ? refusal : well.extractor(call)) })
+  const extractor: Play = (call) => (call.body.response_format ? refusal : well.extractor(call))
+  play({ ...askingBack(well), extractor })
   expect(summaryText((await ended(bench, await check())).summary)).toBe(SUMMARY)
   expect(bench.model.calls.filter(({ body }) => body.response_format)).toHaveLength(1)
 })
