@@ -12,6 +12,7 @@ import { chatItems, modelItems, settingsItems } from '../components/frame/palett
 import { windowCommands } from '../components/frame/palette/window-commands.ts'
 import { runBinding, runHelpKey } from '../components/frame/shortcuts/keys.ts'
 import { SkipLinks } from '../components/frame/shortcuts/SkipLinks.tsx'
+import { typeIntoBox } from '../components/frame/shortcuts/type-into-box.ts'
 import { StatusBar } from '../components/frame/status/StatusBar.tsx'
 import { ToastHost } from '../components/frame/Toast.tsx'
 import { closeTopLayer } from '../components/widgets/layers.ts'
@@ -46,6 +47,7 @@ paletteLists.add(300, chatItems)
 windowKeys.add(100, closeTopLayer) // before everything that Escape does elsewhere
 windowKeys.add(200, runBinding)
 windowKeys.add(300, runHelpKey)
+windowKeys.add(1000, typeIntoBox) // what no other key wants
 
 dialogs.palette = {
   isOpen: (state) => state.paletteOpen,

@@ -1,5 +1,5 @@
 import { ArrowDown } from 'lucide-react'
-import { type KeyboardEvent, type MouseEvent, startTransition, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, startTransition, useEffect, useRef, useState } from 'react'
 import { lastSaid } from '../../../common/chats/cards.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { ELEMENT_IDS } from '../../constants.ts'
@@ -74,7 +74,6 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
         aria-label="Messages"
         tabIndex={-1}
         onKeyDown={press}
-        onMouseDown={typeOn}
       >
         <div ref={content}>
           {messages.slice(start).map((message, offset) => {
@@ -105,13 +104,6 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
       )}
     </div>
   )
-}
-
-const ACTION = '.chat-message-actions .icon-button, .chat-answer > header > .button, .reply header button'
-
-/** Whoever copies, saves or checks a message with the mouse types on where they were: the button takes no focus. */
-function typeOn(event: MouseEvent): void {
-  if ((event.target as Element).closest(ACTION)) event.preventDefault()
 }
 
 /** The first message to show: at once the newest ones, and all of them as soon as there is time. */

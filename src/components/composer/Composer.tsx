@@ -1,4 +1,4 @@
-import { type DragEvent, type FocusEvent, type MouseEvent, useRef, useState } from 'react'
+import { type DragEvent, type MouseEvent, useState } from 'react'
 import type { BarProps } from '../../slots/bars.ts'
 import { composerPanels } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -28,9 +28,6 @@ export function Composer({ chatId, paneIndex }: BarProps) {
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
-const SWITCH = '[type=checkbox], [aria-pressed]'
-const CHOICE = 'select.composer-tool'
-const TEXT_FIELD = 'textarea, input:not([type=checkbox])'
 /** What holds buttons is the ground between them. */
 const GROUND = ':has(button, textarea)'
 
@@ -38,7 +35,6 @@ function ChatComposer(place: BarProps) {
   const composer = useComposerState(place)
   const [isDraggedOver, setDraggedOver] = useState(false)
   const { isPrivate, uploadFiles, box } = composer
-  const pointer = useRef('')
 
   function drop(event: DragEvent): void {
     setDraggedOver(false)
@@ -47,21 +43,10 @@ function ChatComposer(place: BarProps) {
     void collectDroppedFiles(event.dataTransfer).then(uploadFiles)
   }
 
-  /** Whoever flips a switch with the mouse types on in the box, or in a panel's field: a blank would flip it back. */
-  function typeOn({ currentTarget: frame, target, relatedTarget: left }: FocusEvent<HTMLElement>): void {
-    const isByMouse = pointer.current === 'mouse' && !target.matches(':focus-visible')
-    // A choice gets the focus back from its options.
-    const isMade = target.matches(SWITCH) || (target.matches(CHOICE) && target.contains(left))
-    if (!isByMouse || !isMade) return
-    const wasTyping = left instanceof HTMLElement && frame.contains(left) && left.matches(TEXT_FIELD)
-    const field = wasTyping ? left : box.current
-    field?.focus()
-  }
-
-  /** A click between the buttons takes the text from nobody: a "?" typed after it would open the shortcuts. */
+  /** A click between the buttons is meant for the box, and takes the text from no other field. */
   function keepTyping(event: MouseEvent<Element>): void {
     const [frame, target] = [event.currentTarget, event.target as Element]
-    if (pointer.current !== 'mouse' || !frame.contains(target) || !target.matches(GROUND)) return
+    if (!frame.contains(target) || !target.matches(GROUND)) return
     event.preventDefault()
     if (!frame.querySelector('textarea:focus, input:focus')) box.current?.focus()
   }
@@ -79,10 +64,6 @@ function ChatComposer(place: BarProps) {
             event.currentTarget.contains(event.relatedTarget as Node | null) || setDraggedOver(false)
           }
           onDrop={drop}
-          onPointerDown={({ pointerType }) => {
-            pointer.current = pointerType
-          }}
-          onFocus={typeOn}
           onMouseDown={keepTyping}
         >
           <Panels of={composerPanels.aboveBox} />

@@ -9,22 +9,25 @@ import { hasJustEscaped, isTypingTarget } from '../widgets/typing.ts'
  * question or of a deleted row, leaves it to its neighbour; one that is switched off for a moment gets it back.
  * And it stays in sight: to the browser, the edge of a button in a row that scrolls is enough.
  *
- * Whoever clicked with the mouse types on in the message box.
+ * Whoever presses a button with the mouse writes on in the message, with the same input method and "Undo". Only into a
+ * panel the focus goes along: its lists and pages are moved by keys.
  */
 export function useKeptFocus(): void {
   useEffect(() => {
     // On a touch screen a focused message box would call up the keyboard.
     if (matchMedia('(pointer: coarse)').matches) return
-    let focused: HTMLElement | null = null
-    let isByKey = false
-
     const enter = ({ target, relatedTarget }: FocusEvent) => {
       focused = target as HTMLElement
+      const left = relatedTarget as HTMLElement | null
+      if (left?.matches('.composer :read-write') && focused.matches(PRESSED)) return left.focus()
       isByKey = focused.matches(':focus-visible')
       const form = focused.closest('form')
       if (form && relatedTarget && !openers.has(form)) openers.set(form, relatedTarget as HTMLElement)
       if (focused.matches('button:focus-visible, select:focus-visible'))
         focused.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    }
+    const press = () => {
+      if (isFieldGone()) focused = null
     }
     const leave = ({ target, relatedTarget }: FocusEvent) => {
       // On its way to another place it is not lost, even if what it leaves goes at once.
@@ -49,6 +52,7 @@ export function useKeptFocus(): void {
       else if (!isTypingTarget(focused) || hasJustEscaped()) catchLostFocus()
     })
 
+    document.addEventListener('mousedown', press)
     document.addEventListener('focusin', enter)
     // Ahead of the views, which may change at that very moment.
     document.addEventListener('focusout', leave, true)
@@ -59,12 +63,24 @@ export function useKeptFocus(): void {
       attributeFilter: ['disabled'],
     })
     return () => {
+      document.removeEventListener('mousedown', press)
       document.removeEventListener('focusin', enter)
       document.removeEventListener('focusout', leave, true)
       observer.disconnect()
     }
   }, [])
 }
+
+const PRESSED = 'button:active:not(.frame-panel *)'
+
+/** What has the focus, or had it when it went. */
+let focused: HTMLElement | null = null
+let isByKey = false
+
+export const isReachedByKey = () => isByKey
+
+/** Somebody was writing in a field that went. Until they press something, the rest of it is meant for nothing else. */
+export const isFieldGone = () => isTypingTarget(focused) && !focused!.isConnected
 
 /** Where the focus was before each form got it: on the button that opened it. */
 const openers = new WeakMap<HTMLFormElement, HTMLElement>()

@@ -3,7 +3,6 @@ import { dialogs } from '../../slots/dialogs.ts'
 import { canOpen, type Openable } from '../../slots/openable.ts'
 import { panels } from '../../slots/panels.ts'
 import { useAppStore } from '../../store/store.ts'
-import { leavePanel, writeOn } from '../widgets/focus-message-box.ts'
 
 interface Link {
   icon: LucideIcon
@@ -15,10 +14,7 @@ interface Link {
 
 const opensPanel = (name: string): Pick<Link, 'entry' | 'open'> => ({
   entry: () => panels[name],
-  open() {
-    leavePanel()
-    useAppStore.getState().setUi({ right: name })
-  },
+  open: () => useAppStore.getState().setUi({ right: name }),
 })
 
 const LINKS: Link[] = [
@@ -43,15 +39,7 @@ export function PlaceLinks() {
   return (
     <div className="sidebar-places">
       {shown.map(({ icon: Icon, word, label, open }) => (
-        <button
-          key={word}
-          type="button"
-          className="row"
-          aria-label={label}
-          title={word}
-          onMouseDown={writeOn}
-          onClick={open}
-        >
+        <button key={word} type="button" className="row" aria-label={label} title={word} onClick={open}>
           <Icon />
           <span>{word}</span>
         </button>

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { focusMessageBox } from './focus-message-box.ts'
 import { useEscape } from './layers.ts'
@@ -53,13 +53,16 @@ function OpenModal({ label, onClose, className = '', children }: ModalProps) {
     stops.at(isStart === isLeaving ? -1 : 0)?.focus()
   }
 
+  /** The click itself would take the focus away from where it has just been given back. */
+  const closeFromBeside = (event: MouseEvent) => {
+    if (event.target !== event.currentTarget) return
+    event.preventDefault()
+    onClose()
+  }
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same
-    <div
-      ref={layer}
-      className="dim"
-      onMouseDown={(event) => event.target === event.currentTarget && onClose()}
-    >
+    <div ref={layer} className="dim" onMouseDown={closeFromBeside}>
       <EndStop onReach={(from) => pass(from, true)} />
       <section
         ref={panel}

@@ -8,7 +8,7 @@ export const isTypingTarget = (target: EventTarget | null): boolean =>
   ((target instanceof HTMLElement && target.isContentEditable) || !!target.closest(FIELDS))
 
 /** Ctrl+Shift or Alt with a key writes nothing, where AltGr and an Apple's Option do. */
-function isCommand({ ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
+export function isCommand({ ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (altKey) return !ctrlKey && !isAppleDevice()
   return (ctrlKey || metaKey) && shiftKey
 }

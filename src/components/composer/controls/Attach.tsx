@@ -14,11 +14,7 @@ export function Attach() {
         icon={Paperclip}
         label="Attach files"
         title={t('attach')}
-        onClick={({ detail: clicks }) => {
-          // Whoever opens the picker with the mouse, and closes it without a file, types on there.
-          if (clicks) box.current?.focus()
-          picker.current!.click()
-        }}
+        onClick={() => picker.current!.click()}
       />
       <input
         ref={picker}

@@ -4,7 +4,6 @@ import { dialogs } from '../../../slots/dialogs.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import type { Ui } from '../../../store/screen.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { writeOn } from '../../widgets/focus-message-box.ts'
 
 interface BarButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon
@@ -43,7 +42,6 @@ export function BarButton({ icon: Icon, word, label, active, children, ...rest }
       className={`icon-button ${active ? 'active' : ''}`}
       aria-label={label}
       title={label}
-      onMouseDown={writeOn}
       {...rest}
     >
       <Icon />

@@ -16,7 +16,6 @@ import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
 import { isSplitShown } from '../../../store/shown-chats.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { leavePanel } from '../../widgets/focus-message-box.ts'
 import { Badge } from '../../widgets/marks.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { togglePanel } from '../palette/window-commands.ts'
@@ -81,10 +80,7 @@ function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
       label={`${isOpen ? 'Hide' : 'Show'} ${name}`}
       title={title}
       active={isOpen}
-      onClick={() => {
-        leavePanel()
-        togglePanel(panel)(useAppStore.getState())
-      }}
+      onClick={() => togglePanel(panel)(useAppStore.getState())}
     >
       {panel === 'agents' && <AgentCounts />}
     </BarButton>

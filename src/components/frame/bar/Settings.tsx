@@ -2,7 +2,6 @@ import { Settings } from 'lucide-react'
 import { useUiLanguage, useUiText } from '../../../i18n/language.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { IconButton } from '../../widgets/buttons.tsx'
-import { writeOn } from '../../widgets/focus-message-box.ts'
 
 export function LanguageTag() {
   const language = useUiLanguage()
@@ -22,7 +21,6 @@ export function SettingsButton() {
       icon={Settings}
       label={drafts ? `Settings, ${drafts} memory drafts pending approval` : 'Settings'}
       className="relative"
-      onMouseDown={writeOn}
       onClick={() => setUi({ settings: true })}
     >
       {drafts > 0 && (

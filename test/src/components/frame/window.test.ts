@@ -212,10 +212,11 @@ test('keys follow the settings at once and leave typing alone', async () => {
   expect(toolsOn()).toBe(true)
   await blur()
   await pressKeys(page, 'Control+k')
-  await page.keyboard.type('?')
   await pressKeys(page, 'Alt+3')
-  expect(await page.$('.dim')).toBeNull()
   expect(await focused(page)).not.toBe('Message')
+  await page.keyboard.type('?')
+  expect(await page.$('.dim')).toBeNull()
+  expect(await page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)).toBe('??')
 })
 
 test('after a break of the connection everything is current', async () => {
