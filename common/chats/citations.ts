@@ -71,26 +71,27 @@ export function formatCitation(source?: CitationSource | null): string {
   return `[${source.n}] ${source.title}${source.url ? ` — ${source.url}` : ''}`
 }
 
-/** A marker, or several in one pair of brackets, with the blank before it. Code comes first, since none counts there. */
-const MARKER_OR_CODE = /(`[^`\n]*`)| ?\[(\d+(?:, ?\d+)*)\](?!\()/g
+/**
+ * A marker, or several in one pair of brackets, with the blank before it. Code and JSON come first, since none counts
+ * there.
+ */
+const MARKER_OR_CODE = /(`[^`\n]*`|\{\s*"[\s\S]*\})| ?\[(\d+(?:, ?\d+)*)\](?!\()/g
 
 /**
  * A text for whoever has not its list of sources, where the numbers would mean nothing or something else: links take
- * their place. Without any source the numbers are the text's own.
+ * their place. Numbers that are no source's are the text's own, as in "[1932] AC 562", and so are all in JSON.
  */
 export function citedByAddress(text: string, sources: Sources): string {
   const known = byNumber(sources)
   if (!known.size) return text
   const link = (n: number) => {
-    const { url, domain, title } = known.get(n) ?? {}
-    if (!url) return title ? ` (${title})` : ''
+    const { url, domain, title } = known.get(n)!
+    if (!url) return ` (${title})`
     return ` [${domain || title}](${url.replaceAll('(', '%28').replaceAll(')', '%29')})`
   }
   const cite = (raw: string, code?: string, list = '') => {
     const numbers = list.split(',').map(Number)
-    // "In [0, 1]" names no sources.
-    const isOther = numbers.length > 1 && !numbers.every((n) => known.has(n))
-    return code || isOther ? raw : numbers.map(link).join('')
+    return !code && numbers.every((n) => known.has(n)) ? numbers.map(link).join('') : raw
   }
   return codeApart(text)
     .map((piece, index) => (index % 2 ? piece : piece.replace(MARKER_OR_CODE, cite)))
