@@ -40,6 +40,8 @@ export function addSources(sources: CitationSource[], candidates: readonly unkno
     sources.flatMap((source) => keysOf(source.url, source.fileId).map((key) => [key, source] as const)),
   )
   const found = new Set<CitationSource>()
+  // Only some of a chat's sources may be here, so their count is no free number.
+  let last = Math.max(0, ...sources.map(({ n }) => n))
   for (const candidate of candidates) {
     if (!isRecord(candidate)) continue
     const url = first(candidate, 'url', 'href')
@@ -51,7 +53,7 @@ export function addSources(sources: CitationSource[], candidates: readonly unkno
     if (earlier) found.add(earlier)
     if (earlier || sources.length >= MAX_SOURCES_PER_MESSAGE) continue
     if (!keys.length && !first(candidate, 'fileName', 'title', 'snippet', 'excerpt')) continue
-    const source = newSource(candidate, sources.length + 1, { url, fileId, path })
+    const source = newSource(candidate, ++last, { url, fileId, path })
     sources.push(source)
     found.add(source)
     for (const key of keys) known.set(key, source)

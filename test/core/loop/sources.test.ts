@@ -23,6 +23,11 @@ describe('the registry of sources', () => {
     expect(first).toHaveLength(2)
   })
 
+  it('gives no number twice, though some sources were left out', () => {
+    const all = registerSources(null, [page('https://a.org'), page('https://b.org'), page('https://c.org')])
+    expect(registerSources(all.slice(1), [{ fileId: 'f' }]).map(({ n }) => n)).toEqual([2, 3, 4])
+  })
+
   it('knows an attachment by its file, and a path within one batch only', () => {
     const batch = [{ fileId: 'f' }, { fileId: 'f' }, { path: '/home/a.txt' }, { path: '/home/a.txt' }]
     const once = registerSources([], batch)
