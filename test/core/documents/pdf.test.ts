@@ -179,6 +179,23 @@ test('a table that was drawn cell by cell keeps its rows, and the columns of a p
       .split('\n')
       .slice(1),
   ).toEqual(['1\tEU\tPaid a year\t7', '\tonly\tahead'])
+  // A journey: each cell has the start above the end.
+  const journey = [
+    ['Berlin', 'Leipzig'],
+    ['9:05', '10:15'],
+    ['13', '11'],
+  ].flatMap((cell, i) => cell.map((text, row): [number, number, string] => [row + 1, 60 * i, text]))
+  expect(
+    read(...heads, ...journey, [1, 180, 'ICE 577'])
+      .split('\n')
+      .slice(1),
+  ).toEqual(['Berlin\t9:05\t13\tICE 577', 'Leipzig\t10:15\t11'])
+  // Below a row, the columns of a page are read one after the other.
+  const article = 'A long line of words about one thing'
+  const news = [0, 200].flatMap((at) =>
+    [1, 2].map((row): [number, number, string] => [row, at, `${article}.`]),
+  )
+  expect(read([0, 0, 'Issue 14'], [0, 90, 'March'], [0, 210, 'Free'], ...news).split('\n')).toHaveLength(5)
   const column = (at: number): [number, number, string][] =>
     Array.from({ length: 9 }, (_, i) => [i + 1, at, `Line ${i}`])
   expect(read([0, 0, 'Title'], [0, 200, '7'], ...column(0), ...column(200)).split('\n')).toHaveLength(19)
