@@ -23,13 +23,13 @@ export const NODE_WORK: Record<NodeType, (step: Step) => string | Promise<string
 
 /** Always asks, and waits as long as it takes. */
 async function askApproval({ app, run, node }: Step): Promise<string> {
-  const { workflowId, workflowName, chatId, owner, signal } = run
-  const asked = renderTemplate(run, node, node.config.message) || `Allow it to continue at "${node.label}"?`
+  const { workflowId, chatId, owner, signal } = run
+  const message = renderTemplate(run, node, node.config.message)
   const answer = await app.approvals.request({
     tool: 'workflow_approval',
     risk: 'handoff',
     args: { workflow: workflowId, node: node.id },
-    summary: `Workflow "${workflowName}": ${asked}`,
+    summary: message || `Allow this workflow to continue at "${node.label}"?`,
     ctx: { chatId, via: 'workflow', ...(owner && { owner }) },
     labels: { allow: 'Allow', deny: 'Deny' },
     signal,

@@ -2,12 +2,7 @@ import type { App } from '../../common/app.ts'
 import { found, notFound, StatusError } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
 import { isOwnIn, memberIn } from '../../common/owners.ts'
-import {
-  type SavedWorkflow,
-  startWithoutInput,
-  type Workflow,
-  type WorkflowRun,
-} from '../../common/workflows/workflow.ts'
+import type { SavedWorkflow, Workflow, WorkflowRun } from '../../common/workflows/workflow.ts'
 import { nameNewChat } from '../chats/title.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
 import { ID, TEXT, TIMES } from '../store/forms.ts'
@@ -95,8 +90,6 @@ export class WorkflowManager {
 
   /** Returns at once. */
   start(workflow: Workflow, chatId?: string | null): WorkflowRun {
-    const open = startWithoutInput(workflow)
-    if (open) throw new StatusError(400, `Type into "${open.label}" what this workflow is about.`)
     const run = this.runs.start(newRun(workflow, chatId || null))
     nameNewChat(this.app, chatId, workflow.name)
     return publicRun(run)

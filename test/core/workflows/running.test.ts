@@ -174,7 +174,7 @@ test('a denial cancels the run; a retry asks again', async () => {
   const run = await started(bench, graph({ Start: 'trigger', Ask: 'approval', End: 'output' }))
   await expect(retry(bench, run, 'End')).rejects.toThrow('This run is still going')
   expect(await decide(bench, 'deny')).toMatchObject({
-    summary: 'Workflow "Quotes": Allow it to continue at "Ask"?',
+    summary: 'Allow this workflow to continue at "Ask"?',
     via: 'workflow',
     labels: { allow: 'Allow', deny: 'Deny' },
   })
@@ -280,11 +280,12 @@ test('killed at any node, it goes on with the agents that it has and posts once'
 
 test('a result that waits for its chat outlasts a restart, and its file is not written twice', async () => {
   const { bench, model, files } = await workshop()
-  const run = await started(bench, graph({ Start: 'trigger', Ask: 'approval', End: 'output' }))
+  const Ask: [NodeType, object] = ['approval', { message: '{{Start.output}}. Go on?' }]
+  const run = await started(bench, graph({ Start: 'trigger', Ask, End: 'output' }))
   model.reply({ text: ['Half', never()] })
   await bench.post(`/api/chats/${run.chatId}/send`, { text: 'And meanwhile?' })
   await bench.event('msg.part')
-  await decide(bench, 'allow')
+  expect(await decide(bench, 'allow')).toMatchObject({ summary: 'Started. Go on?' })
   await vi.waitUntil(async () => (await bench.get(`/api/workflows/runs/${run.id}`)).nodes.End.file)
   await bench.restart()
   await ended(bench, run)
