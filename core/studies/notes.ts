@@ -26,7 +26,7 @@ export async function postOnce<R extends StudyRun>(
   assertNotStopped(run)
   // Nothing may name a chat that was deleted meanwhile as the place of the result.
   if (!isPosted) run.chatId = null
-  const kind = run.status === 'failed' ? 'bad' : 'ok'
+  const kind = run.status === 'failed' ? 'bad' : 'good'
   if (!isPosted && otherwise) app.events.emit('toast', { kind, text: otherwise, ...(owner && { owner }) })
   cp.posted = true
   runs.save(run)

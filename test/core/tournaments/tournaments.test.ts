@@ -189,7 +189,8 @@ test('a refused format, a bad answer, a silent judge and a refused last reply ea
   expect(report).toContain(
     '_The final reconcile call failed, so the champions are shown as they are._\n\nAs Contestant 1',
   )
-  await bench.event('toast', ({ text }) => text === `Tournament "Bicycle" finished; saved to ${done.file}`)
+  const told = await bench.event('toast', ({ text }) => text.includes('finished'))
+  expect(told).toMatchObject({ kind: 'good', text: `Tournament "Bicycle" finished; saved to ${done.file}` })
 
   play({ judge: refuse })
   const second = await ended(bench, await begin(bench, { reconcile: false }))
