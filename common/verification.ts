@@ -73,11 +73,11 @@ export function buildFixPrompt({ claims }: Pick<VerificationRun, 'claims'>): str
     .filter(({ verdict }) => verdict === 'contradicted')
     .map(
       ({ sentence, claim, why, url, quote }) =>
-        `- "${sentence || claim}" — ${why} Evidence: ${url}${quote && ` "${quote}"`}`,
+        `- "${sentence || claim}" — contradicted: ${why} Evidence: ${url}${quote && ` "${quote}"`}`,
     )
   return [
     'Rewrite only the contradicted sentences in your previous answer, using the evidence below. Leave every verified and unconfirmed sentence exactly as it was. Cite the evidence URL for each rewritten sentence.',
     'Contradicted sentences:',
-    ...lines,
+    ...(lines.length ? lines : ['(none)']),
   ].join('\n')
 }

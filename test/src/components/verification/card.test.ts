@@ -36,7 +36,7 @@ test('an answer is checked, stopped and checked again, and only what is contradi
   await expect.poll(() => asked('chat')).toHaveLength(2)
   expect(lastUserText(asked('chat')[1]).split('\n').slice(1, 4)).toEqual([
     'Contradicted sentences:',
-    `- "${SENTENCES[1]}" — ${TOO_LATE} Evidence: ${url} "${DEADLINE}"`,
+    `- "${SENTENCES[1]}" — contradicted: ${TOO_LATE} Evidence: ${url} "${DEADLINE}"`,
     '',
   ])
 })
