@@ -51,7 +51,7 @@ export function queryText(answer: SheetAnswer): string {
   return sentences(
     `Query on ${placeOf(answer.sheet)} matched ${totalRows} rows (showing ${shown.length}${hasMore ? ', more exist' : ''}).`,
     `Result columns: ${columns.join(', ') || 'none'}.`,
-    shown.length && `${hasMore ? 'First rows' : 'Rows'}: ${shown.join(' | ')}.`,
+    shown.length && `First rows: ${shown.join(' | ')}`,
     outliers && `Outliers in ${outliers.col}: ${outliers.count} (Q1 ${outliers.q1}, Q3 ${outliers.q3}).`,
     chart && `Chart: ${chart.type} of ${chart.yLabel} by ${chart.xLabel}, ${chart.points.length} points.`,
     `These counts are computed from the file; cite ${fromRows} rows.`,

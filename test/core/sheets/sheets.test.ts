@@ -32,18 +32,20 @@ test('a model profiles a sheet, asks it, and saves the answer', async () => {
   }
   const step = await callTool(bench, 'sheet_query', { file_id, ...sums })
   expect(step.result).toBe(
-    'Query on "s.csv" matched 2 rows (showing 2). Result columns: Region, sum_Revenue. Rows: Region=North, sum_Revenue=12.5 | Region=South, sum_Revenue=5. Chart: bar of sum_Revenue by Region, 2 points. These counts are computed from the file; cite 3 rows.',
+    'Query on "s.csv" matched 2 rows (showing 2). Result columns: Region, sum_Revenue. First rows: Region=North, sum_Revenue=12.5 | Region=South, sum_Revenue=5 Chart: bar of sum_Revenue by Region, 2 points. These counts are computed from the file; cite 3 rows.',
   )
   expect(step.meta!.sheet).toMatchObject({ types: { Revenue: 'float' }, rows: [{ sum_Revenue: 12.5 }, {}] })
 
   const mixed = await upload(bench, 'mixed.csv', 'Left\nnone\n12\nsome\n5')
   const where = [{ col: 'Left', op: 'gt', value: 9 }]
-  expect((await callTool(bench, 'sheet_query', { file_id: mixed, where })).result).toContain('Rows: Left=12.')
+  expect((await callTool(bench, 'sheet_query', { file_id: mixed, where })).result).toContain(
+    'rows: Left=12 These',
+  )
 
   const only = [{ filters: [{ column: 'Left', operator: 'equals', value: 12 }] }, { where: { left: 12 } }]
   for (const wish of only)
     expect((await callTool(bench, 'sheet_query', { file_id: mixed, ...wish })).result).toContain(
-      'Rows: Left=12.',
+      'rows: Left=12 These',
     )
 
   for (const left of [[12, 5], { gt: 9 }])
@@ -66,7 +68,7 @@ test('a table on this PC is asked by its path, by nobody who is elsewhere', asyn
   await writeFile(path, SALES)
   const args = { file_id: path, aggregations: [{ col: 'Revenue', fn: 'sum' }] }
   for (const named of [args, { ...args, file_id: undefined, path }])
-    expect((await callTool(bench, 'sheet_query', named)).result).toContain('sum_Revenue=17.5.')
+    expect((await callTool(bench, 'sheet_query', named)).result).toContain('sum_Revenue=17.5 ')
   for (const name of ['spendings.csv', 'spendings.ods'])
     expect((await callTool(bench, 'sheet_profile', { file_id: join(bench.dir, name) })).result).toMatch(
       /no such file.* list_directory shows what is in it/,
@@ -95,12 +97,12 @@ test('a workbook that was made or changed in a chat is asked for what it holds n
   ]
   const ir = validateSpec('xlsx', { sheets: [{ rows }] }, 'Costs')
   const { id } = await saveUpload(bench.app.store, 'a.xlsx', undefined, await renderDocument(ir))
-  expect(await sumOf(id)).toContain('sum_Cost=1650.')
+  expect(await sumOf(id)).toContain('sum_Cost=1650 ')
 
   bench.app.store.saveSettings({ alwaysAllow: ['edit_document'] })
   const ops = [{ op: 'set_cell', cell: 'B3', value: 500 }]
   const [, document] = /document_id: (\S+)/.exec(await run('edit_document', { document_id: id, ops }))!
-  for (const known of [id, document]) expect(await sumOf(known)).toContain('sum_Cost=1700.')
+  for (const known of [id, document]) expect(await sumOf(known)).toContain('sum_Cost=1700 ')
 })
 
 test('a model is given every row that it is told of', async () => {
@@ -109,7 +111,7 @@ test('a model is given every row that it is told of', async () => {
   const year = await upload(bench, 'year.csv', `Month,Revenue\n${months.join('\n')}`)
   const ask = async (file_id: string): Promise<string> =>
     (await bench.post('/api/tools/run', { name: 'sheet_query', args: { file_id } })).text
-  expect(await ask(year)).toMatch(/\(showing 12\)\. .* Month=2025-12, Revenue=11\. /)
+  expect(await ask(year)).toMatch(/\(showing 12\)\. .* Month=2025-12, Revenue=11 /)
 
   const cut = await ask(await upload(bench, 'long.csv', `Note\n${`${'x'.repeat(999)}\n`.repeat(30)}`))
   expect(cut).toContain('matched 30 rows (showing 7, more exist)')
