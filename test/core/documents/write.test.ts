@@ -175,8 +175,15 @@ test('a Word document is valid whatever it holds, and reads back', async () => {
     const lease = await write('docx', { sections: [{ paragraphs: [first] }, ...sections] }, 'Lease')
     expect(/"Title"\/><\/w:pPr>.*?>([^<]+)<\/w:t>/.exec(lease.part('word/document.xml'))?.[1]).toBe(title)
   }
-  const letter = await write('docx', { sections: [{ paragraphs: ['Dear Ann,'] }, sections[0]] })
-  expect(letter.part('word/document.xml')).not.toContain('"Title"')
+  // Without any heading it has its title, too, unless it is a letter.
+  for (const [text, hasTitle] of [
+    ['Anna Bell\nHarbour 3\n\nDear Ann,\n\nThank you for the flowers.\n\nKind regards,\nBo', false],
+    ['Roses are red,\nviolets are blue.', true],
+    ['To Ann Bell\n\n| Item | Amount |\n|---|---|\n| Chair | 149.00 |', true],
+  ] as const) {
+    const { part } = await write('docx', { sections: [{ paragraphs: [text] }] })
+    expect(part('word/document.xml').includes('"Title"')).toBe(hasTitle)
+  }
   const cv = { sections: [{ heading: 'Ann Smith', paragraphs: ['* Berlin'] }, { heading: 'Work' }] }
   expect((await write('docx', cv, 'CV – Ann Smith')).read.doc.sections[0]).toEqual({
     heading: 'Ann Smith',
@@ -271,8 +278,8 @@ test('a formula is one in Word, and money, code and what is no formula stay as t
   expect(body.match(/<m:oMath /g)).toHaveLength(4)
   expect(body).toMatch(/<m:sSup><m:e>.*?>r<.*?<m:sup>.*?>2</)
   expect(body).toMatch(/<m:d><m:dPr><m:begChr m:val="\("\/><m:endChr m:val="\)"\/><\/m:dPr><m:e><m:m>/)
-  const { heading, paragraphs } = read.doc.sections[0]
-  expect([heading, paragraphs.at(-1)]).toEqual([
+  const { paragraphs } = read.doc.sections[0]
+  expect([paragraphs[0], paragraphs.at(-1)]).toEqual([
     'Area: r2 and a∗b∗c, for $5 and $10',
     'Not $x$, $HOME/$USER, a or $\\frac{$. Mario ($$), Luna ($$)',
   ])
@@ -284,8 +291,11 @@ test('code and italic words look so in Word, and a block of code keeps its lines
   for (const section of [{ paragraphs: [text] }, { content: text }]) {
     const { bytes, part, read } = await write('docx', { sections: [section] })
     expect(await faultsOf(bytes, 'docx')).toEqual([])
-    const { heading, paragraphs } = read.doc.sections[0]
-    expect([heading, ...paragraphs]).toEqual(['Read this and x*y*z, not *.doc or *.txt:', code, 'Then stop.'])
+    expect(read.doc.sections[0].paragraphs).toEqual([
+      'Read this and x*y*z, not *.doc or *.txt:',
+      code,
+      'Then stop.',
+    ])
     expect(part('word/document.xml')).toMatch(/<w:b\/><w:bCs\/><w:i\/><w:iCs\/><\/w:rPr><w:t[^>]*>stop</)
   }
 })
@@ -296,7 +306,7 @@ test('a list in one text gets a paragraph for each item; an address stays one, a
   for (const section of [{ paragraphs: [list] }, { content: list }]) {
     const { part } = await write('docx', { sections: [section, others] })
     const body = part('word/document.xml')
-    expect(body.match(/<w:p>/g)).toHaveLength(6)
+    expect(body.match(/<w:p>/g)).toHaveLength(7)
     expect(body.match(/w:val="List"/g)).toHaveLength(2)
     expect(body).toContain(
       '<w:ind w:left="960" w:hanging="360"/></w:pPr><w:r><w:t xml:space="preserve">-</w:t>',
@@ -312,8 +322,7 @@ test('boxes to tick are boxes in Word, in place of a bullet too', async () => {
     '| Task | Done |\n|---|---|\n| Post | [X] |',
   ]
   const { read } = await write('docx', { sections: [{ paragraphs: [...paragraphs, 'Add a[x].'] }] })
-  const [{ heading, paragraphs: others }] = read.doc.sections
-  expect([heading, ...others]).toEqual([
+  expect(read.doc.sections[0].paragraphs).toEqual([
     ...['☐ Milk', '☑ Tea', 'Pets? ☐ yes ☐ no', 'Task\tDone', 'Post\t☑', 'Add a[x].'],
   ])
 })
