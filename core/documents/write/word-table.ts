@@ -57,10 +57,12 @@ export function tableColumns({ rows, sides }: Table) {
   const columns = Array.from({ length: Math.max(...rows.map(({ length }) => length)) }, (_, column) => {
     const cells = shown.map(({ [column]: cell = '' }) => cell)
     const filled = cells.slice(hasNames ? 1 : 0).filter(Boolean)
-    const isWhole = filled.length > 0 && filled.every((cell) => NUMBER.test(withoutBoldMarks(cell)))
+    const numbers = filled.filter((cell) => NUMBER.test(withoutBoldMarks(cell)))
+    // "Total" below some prices stands where these do.
+    const isOfNumbers = numbers.length > 0 && numbers.length * 2 >= filled.length
     // Who has placed one column has looked at all.
-    const side: Side = sides.some(Boolean) ? sides[column] : isWhole ? 'right' : undefined
-    return { cells, isWhole, side }
+    const side: Side = sides.some(Boolean) ? sides[column] : isOfNumbers ? 'right' : undefined
+    return { cells, isWhole: isOfNumbers && numbers.length === filled.length, side }
   })
   return { rows: shown, hasNames, columns }
 }

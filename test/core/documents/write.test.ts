@@ -236,7 +236,7 @@ test('the columns of a table are as wide as their texts need, and amounts stand 
   }
   const items = [
     '| 1 | Design of the new site with five pages | 12 | 85,00 € |',
-    '| | **Total** | | **1.020,00 €** |',
+    '| | | **Total** | **1.020,00 €** |',
   ]
   const [plain, placed, form, months] = await look(
     ['| No. | What | Hours | Amount |', '|---|---|---|---|', ...items],
