@@ -79,6 +79,8 @@ const withBoxes = (text: string) => text.replace(BOX, (_, mark) => (mark === ' '
 /** How a list's item begins in plain text; a box stands in place of its bullet. Those of an inner list have blanks before them. */
 const LIST_MARK = /^( {0,12})(?:[-*•] +(?=[☐☑]))?([-*•☐☑]|\d{1,2}[.)]) +(?=[^\n]*$)/
 
+const BULLET = /^ *[-*•☐☑] /
+
 export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
   await loadFormulas(ir.doc)
   const body = ir.doc.sections.flatMap(({ heading, paragraphs }) => [
@@ -146,7 +148,7 @@ function linesApart(given: string): string[] {
   const lines = text.split('\n').filter((line) => line.trim())
   const hasHeading = lines.some((line) => HEADING_MARK.test(line))
   const ofMany = lines.filter((line) => isItem(line) || isTableRow(line))
-  return hasHeading || ofMany.length > 1 ? lines : [text]
+  return hasHeading || ofMany.length > 1 || lines.some((line) => BULLET.test(line)) ? lines : [text]
 }
 
 /** `part` may be a table. */

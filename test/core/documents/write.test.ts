@@ -313,6 +313,8 @@ test('a list in one text gets a paragraph for each item; an address stays one, a
     )
     expect(body).not.toContain('---')
   }
+  const job = await write('docx', { sections: [{ paragraphs: ['**Cook** (2019)\n- Soups'] }] })
+  expect(job.read.doc.sections[0].paragraphs).toEqual(['Cook (2019)', '- Soups'])
 })
 
 test('boxes to tick are boxes in Word, in place of a bullet too', async () => {
