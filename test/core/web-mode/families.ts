@@ -78,9 +78,9 @@ export const FAMILIES: Record<string, Make | string> = {
     return swarmId
   },
   async approvals({ owner }) {
-    const args = { command: `echo ${TEXT}` }
-    owner.post('/api/tools/run', { name: 'run_powershell', args }).catch(() => {})
-    return (await owner.event('approval.request', ({ tool }) => tool === 'run_powershell')).id
+    const args = { name: TEXT, kind: 'html', content: TEXT }
+    owner.post('/api/tools/run', { name: 'create_artifact', args }).catch(() => {})
+    return (await owner.event('approval.request', ({ tool }) => tool === 'create_artifact')).id
   },
   async research({ bench, owner }) {
     bench.model.reply(
