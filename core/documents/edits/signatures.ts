@@ -1,5 +1,5 @@
 /** How letters and contracts end. */
-import { cutLine } from '../../../common/text.ts'
+import { cutLine, oneLine } from '../../../common/text.ts'
 import { refuse } from '../model.ts'
 import { isShortLine } from './headings.ts'
 
@@ -24,6 +24,7 @@ const THANKING = new RegExp(String.raw`^(?i:${THANKS})(?!\p{L}).{0,60}\s*\n\s*${
 const POSTSCRIPT = /^\W*p+\.? ?s\b/iu
 
 const MAX_LABEL = 40
+const LAST_WORDS = 5
 /** So many paragraphs may take names, places and days beside the signatures. */
 const MAX_SIGNED = 8
 
@@ -35,11 +36,16 @@ export function endOf(texts: string[], text: string): number {
   if (LINE_TO_SIGN.test(text) || POSTSCRIPT.test(text) || !texts.length) return texts.length
   const start = Math.max(0, texts.length - MAX_SIGNED)
   const ending = texts.slice(start)
-  const signed = ending.find((own) => LINE_TO_SIGN.test(own) || own.search(GREETING) > 0)
-  if (signed)
+  const signed = ending.findIndex((own) => LINE_TO_SIGN.test(own) || own.search(GREETING) > 0)
+  if (signed >= 0) {
+    const above = oneLine(texts[start + signed - 1] ?? '')
+      .split(' ')
+      .slice(-LAST_WORDS)
+      .join(' ')
     refuse(
-      `the text ends with a signature ("${cutLine(signed, MAX_LABEL)}"). Say where the new paragraph goes: "after" takes the last words of the paragraph before it.`,
+      `the text ends with a signature ("${cutLine(ending[signed], MAX_LABEL)}"). Say where the new paragraph goes: "after" takes the last words of the paragraph before it${above && `, such as "${above}"`}.`,
     )
+  }
   const greeting = ending.findIndex(
     (own, i) => GREETING.test(own) || THANKING.test(ending.slice(i).join('\n')),
   )

@@ -183,7 +183,9 @@ test('a new chapter follows the text of the one before it, and nothing goes belo
   expect(add({ text: 'Monthly.', after: '§ 1 Rent' })[0]).toBe('§ 1 Rent|Monthly.|It is 800.')
   expect(add({ text: '____________ Tenant' })[1]).toMatch(/Landlord\|____________ Tenant$/)
   for (const op of [{ text: 'No noise.' }, { text: '## Noise\nIt is not allowed.', after: '§ 2 Pets' }])
-    expect(() => add(op)).toThrow('ends with a signature ("____________ Landlord"). Say where')
+    expect(() => add(op)).toThrow(
+      /ends with a signature \("____________ Landlord"\)\. Say where .*, such as "None\."/,
+    )
   const line = {
     op: 'replace_paragraph',
     find: '____________ Landlord',
