@@ -48,8 +48,12 @@ export const withoutBoldMarks = (text: string): string =>
     .map((piece) => piece.text)
     .join('')
 
-/** "1. Order online" brings its own sign along, which stands in place of a bullet. */
-export const NUMBER_MARK = /^(\d{1,2}[.)])\s+/
+/** "[ ]" and "[x]" in a list, a table or a form. */
+const BOX = /(?<!\S)\[([ x])\](?=\s|$)/gi
+export const withBoxes = (text: string): string => text.replace(BOX, (_, mark) => (mark === ' ' ? '☐' : '☑'))
 
-/** Models also mark what stands in a list anyway. */
-export const withoutBullet = (text: string): string => text.replace(/^[-*•] +/, '')
+/** "1. Order online" and "☐ Pay" bring their own sign along, which stands in place of a bullet. */
+export const OWN_MARK = /^(\d{1,2}[.)]|[☐☑])\s+/
+
+/** A point as its list shows it: models also mark what stands in a list anyway. */
+export const withoutBullet = (text: string): string => withBoxes(text.replace(/^[-*•] +/, ''))

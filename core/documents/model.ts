@@ -177,7 +177,7 @@ export function slideBullets(fields: Record<string, unknown>): string[] {
 }
 
 const BEFORE_POINT = /\s*\n/
-const INNER_POINT = /\n *[-*•] /
+const INNER_POINT = /\n *(?:[-*•]|\d{1,2}[.)]) /
 const indentOf = (text: string) => text.search(/\S|$/)
 
 function pointsIn(given: unknown, indent = ''): string[] {

@@ -1,6 +1,6 @@
 import type { DocumentIr } from '../../../common/documents.ts'
 import { codeIn, isTableRow } from '../../../common/markdown.ts'
-import { LINK, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
+import { LINK, markedPieces, withBoxes, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
 import { isShortLine } from '../edits/headings.ts'
 import { blocksOf } from '../model.ts'
@@ -73,9 +73,6 @@ const DIVIDER = /^([-*])\1{2,9}$/
 const RULE = `<w:pBdr><w:bottom w:val="single" w:sz="4" w:space="1" w:color="${INK.accent}"/></w:pBdr>`
 const QUOTE_MARK = /^> ?/gm
 const HEADING_MARK = /^#{1,6} +(?=[^\n]*$)/
-/** "[ ]" and "[x]" in a list, a table or a form. */
-const BOX = /(?<!\S)\[([ x])\](?=\s|$)/gi
-const withBoxes = (text: string) => text.replace(BOX, (_, mark) => (mark === ' ' ? '☐' : '☑'))
 /** How a list's item begins in plain text; a box stands in place of its bullet. Those of an inner list have blanks before them. */
 const LIST_MARK = /^( {0,12})(?:[-*•] +(?=[☐☑]))?([-*•☐☑]|\d{1,2}[.)]) +(?=[^\n]*$)/
 

@@ -1,5 +1,5 @@
 /** What stands on slides. Lengths are EMU, 914,400 to the inch; sizes of text are points. */
-import { markedPieces, NUMBER_MARK } from '../../../common/marked-text.ts'
+import { markedPieces, OWN_MARK } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
 import { lettersIn } from './letters.ts'
 import { esc } from './package.ts'
@@ -19,8 +19,8 @@ export interface TextLook {
   color?: string
   bullet?: boolean
   bulletColor?: string
-  /** The text begins with its number, which stands in place of the bullet. */
-  isNumbered?: boolean
+  /** The text begins with its number or a box, which stands in place of the bullet. */
+  hasOwnMark?: boolean
   isRtl?: boolean
   /** Of a point within a point: from 1. */
   level?: number
@@ -95,14 +95,14 @@ const SIDES = { center: 'ctr', right: 'r' }
 export function textParagraph(indented: string, look: TextLook = {}): string {
   const given = indented.trimStart()
   const level = look.bullet ? (indented.length - given.length) / 2 : 0
-  const isNumbered = look.bullet && NUMBER_MARK.test(given)
-  const text = isNumbered ? given.replace(NUMBER_MARK, '$1\t') : given
+  const hasOwnMark = look.bullet && OWN_MARK.test(given)
+  const text = hasOwnMark ? given.replace(OWN_MARK, '$1\t') : given
   const runs = markedPieces(text).map((piece) => {
     const letters = lettering({ ...look, bold: look.bold || piece.isBold, italic: piece.isItalic })
     const lines = piece.text.split(/\r\n?|\n/).map((line) => `<a:r>${letters}<a:t>${esc(line)}</a:t></a:r>`)
     return lines.join(`<a:br>${letters}</a:br>`)
   })
-  return `<a:p>${paragraphSettings('pPr', { ...look, level, isNumbered, isRtl: readsFromRight(text) })}${runs.join('')}</a:p>`
+  return `<a:p>${paragraphSettings('pPr', { ...look, level, hasOwnMark, isRtl: readsFromRight(text) })}${runs.join('')}</a:p>`
 }
 
 /** A paragraph that follows the slide when it is moved. A master has no number. */
@@ -120,7 +120,7 @@ export function paragraphSettings(element: 'pPr' | `lvl${number}pPr`, look: Text
     bullet,
     bulletColor,
     isRtl,
-    isNumbered,
+    hasOwnMark,
     side,
     level = 0,
     gap = bullet ? BULLET_GAP : 0,
@@ -129,7 +129,7 @@ export function paragraphSettings(element: 'pPr' | `lvl${number}pPr`, look: Text
   const content = [
     `<a:spcBef><a:spcPts val="${Math.round(size * gap * 100)}"/></a:spcBef>`,
     bulletColor ? `<a:buClr><a:srgbClr val="${bulletColor}"/></a:buClr>` : '',
-    bullet && !isNumbered ? '<a:buFont typeface="Arial"/><a:buChar char="•"/>' : '<a:buNone/>',
+    bullet && !hasOwnMark ? '<a:buFont typeface="Arial"/><a:buChar char="•"/>' : '<a:buNone/>',
   ]
   const depth = level && element === 'pPr' ? `lvl="${level}" ` : ''
   return `<a:${element} marL="${indent * (level + 1)}" ${depth}indent="${-indent}" ${isRtl ? 'algn="r" rtl="1"' : `algn="${side ? SIDES[side] : 'l'}" rtl="0"`}>${content.join('')}${inside}</a:${element}>`

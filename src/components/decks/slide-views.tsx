@@ -2,7 +2,7 @@
 import { type CSSProperties, type Ref, useEffect } from 'react'
 import { THEMES } from '../../../common/deck-themes.ts'
 import type { DeckSlide, ThemeId } from '../../../common/decks.ts'
-import { NUMBER_MARK } from '../../../common/marked-text.ts'
+import { OWN_MARK } from '../../../common/marked-text.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { MarkedText } from '../widgets/MarkedText.tsx'
 import { Modal } from '../widgets/Modal.tsx'
@@ -127,7 +127,7 @@ function Slide({ title, bullets }: DeckSlide) {
       <ul dir="auto">
         {lines.map((line, i) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two bullets may be alike
-          <li key={i} className={NUMBER_MARK.test(line) ? '-ms-[1.1em] list-none' : undefined}>
+          <li key={i} className={OWN_MARK.test(line) ? '-ms-[1.1em] list-none' : undefined}>
             <MarkedText>{line}</MarkedText>
           </li>
         ))}

@@ -8,7 +8,7 @@ import {
   PREVIEW_ROWS,
 } from '../../../common/documents.ts'
 import { isTableRow, tableCells } from '../../../common/markdown.ts'
-import { NUMBER_MARK } from '../../../common/marked-text.ts'
+import { OWN_MARK } from '../../../common/marked-text.ts'
 import { MarkedText } from '../widgets/MarkedText.tsx'
 import { DocText, tablesTogether } from './DocText.tsx'
 import { Spot, Spots } from './Spot.tsx'
@@ -106,7 +106,7 @@ const RULE = /^[\s|:-]+$/
 /** With its sign, as it has one on the slide. The rows of a table have none. */
 function shownBullet(bullet: string): string[] {
   const lines = bullet.split('\n')
-  if (!lines.every(isTableRow)) return [NUMBER_MARK.test(bullet) ? bullet : `• ${bullet}`]
+  if (!lines.every(isTableRow)) return [OWN_MARK.test(bullet) ? bullet : `• ${bullet}`]
   return lines.filter((line) => !RULE.test(line)).map((line) => tableCells(line).filter(Boolean).join(', '))
 }
 

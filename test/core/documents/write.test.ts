@@ -329,10 +329,10 @@ test('boxes to tick are boxes in Word, in place of a bullet too', async () => {
   ])
 })
 
-test('a list with numbers and a table look so on a slide', async () => {
+test('a list with numbers or boxes and a table look so on a slide', async () => {
   const rows = ['| Item | Amount |', '|---|---:|', '| Rent | **500 €** |']
   const slides = [
-    { title: 'Steps', bullets: ['1. Order', 'Eat'] },
+    { title: 'Steps', bullets: ['1. Order\n2. Wait', 'Eat', '- [x] Pay'] },
     { title: 'Costs', bullets: ['A month:', ...rows] },
     { title: 'Once more', bullets: [rows.join('\n')] },
     { title: 'Twice', bullets: [rows.join('\n'), 'and', rows.join('\n')] },
@@ -341,7 +341,7 @@ test('a list with numbers and a table look so on a slide', async () => {
   expect(await faultsOf(bytes, 'pptx')).toEqual([])
   const steps = part('ppt/slides/slide1.xml')
   expect(steps.match(/<a:buChar/g)).toHaveLength(1)
-  expect(steps).toContain('<a:t>1.\tOrder</a:t>')
+  for (const point of ['1.\tOrder', '2.\tWait', '☑\tPay']) expect(steps).toContain(`<a:t>${point}</a:t>`)
   for (const slide of [2, 3].map((number) => part(`ppt/slides/slide${number}.xml`))) {
     expect(slide.match(/<a:tr /g)).toHaveLength(2)
     expect(slide).toMatch(/algn="r"[^>]*>(?:(?!<a:t>).)*<a:t>500 €/)

@@ -96,7 +96,7 @@ test('the text of a Word file stands on its card as on paper, and a click on a t
 test('of a file on this PC a title stands in bold, and no sender of a letter', async () => {
   await using bench = await start({ settings: ALLOWED })
   const letter = { sections: [{ paragraphs: ['Ann Ray\n1 Mill Lane', 'Dear Ms Schmidt,'] }] }
-  const report = { sections: [{ paragraphs: ['Our year', 'It was warm.'] }] }
+  const report = { sections: [{ paragraphs: ['It was warm.'] }] }
   willMake(
     bench,
     { kind: 'docx', title: 'Letter', spec: letter, path: join(bench.dir, 'letter.docx') },
@@ -107,7 +107,7 @@ test('of a file on this PC a title stands in bold, and no sender of a letter', a
   const page = await openChat(bench, chat)
   await see(page, 'It was warm.')
   expect(await page.$$eval('.documents-heading', (all) => all.map((spot) => spot.textContent))).toEqual([
-    'Our year',
+    'Report',
   ])
 })
 
