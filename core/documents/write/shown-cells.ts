@@ -25,8 +25,8 @@ export interface ShownCell extends Omit<Cell, 'v'> {
   isFraction: boolean
 }
 
-/** The cells of a column, by the name of its sheet. */
-export function cellsAsShown(sheets: DocumentSheet[]): (name: string, col: number) => ShownCell[] {
+/** Gives the cells of a column of one of these sheets. */
+export function cellsAsShown(sheets: DocumentSheet[]): (sheet: DocumentSheet, col: number) => ShownCell[] {
   const rowsOf = new Map(sheets.map(({ name, rows }) => [name.toLowerCase(), rows] as const).reverse())
   const resultOf = knownResults(sheets)
   const isCalculated = calculatedCells(sheets)
@@ -48,8 +48,8 @@ export function cellsAsShown(sheets: DocumentSheet[]): (name: string, col: numbe
     return fractions.get(cell)!
   }
 
-  return (name, col) =>
-    rowsOf.get(name.toLowerCase())!.map((cells, row) => {
+  return ({ name, rows }, col) =>
+    rows.map((cells, row) => {
       const cell = cells[col] ?? { v: '' }
       const { v, f = '' } = cell
       return {

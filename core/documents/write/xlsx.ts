@@ -120,7 +120,7 @@ function workbook(names: string[]): string {
 }
 
 async function worksheet(sheet: DocumentSheet, writing: Writing): Promise<string> {
-  const { name, rows } = sheet
+  const { rows } = sheet
   const header = headerRow(rows)
   const columns = Array.from({ length: widthOf(rows) }, (_, col) => col)
   const isTitle = (row: number) =>
@@ -128,7 +128,7 @@ async function worksheet(sheet: DocumentSheet, writing: Writing): Promise<string
   const looks: Style[][] = []
   const widths: number[] = []
   for (const col of columns) {
-    const cells = writing.cellsOf(name, col)
+    const cells = writing.cellsOf(sheet, col)
     looks.push(looksOf(cells, header))
     // A text above the table runs over the next column where that is empty.
     const runsOver = (row: number) =>
