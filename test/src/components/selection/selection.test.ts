@@ -79,12 +79,12 @@ test('"Copy as Markdown" gives what the model wrote, and sound Markdown of what 
   await page.waitForSelector('.reply:has(.katex):has([class^=hljs])')
   const cases = [
     ['Which', 'That is all.', WRITTEN],
-    ['Which', 'first', '## Which drive fills up first'],
+    ['Which', 'first', 'Which drive fills up first'],
     ['drive', 'fills', 'drive fills'],
     ['fills', 'arch', '## fills up first\n\nThe **arch**'],
     ['report', 'week', '[report](https://example.org/a?b=1&c=2) and `df -h`. It grows by $x^2$ a *week*'],
     ['a drive', 'Copy', '3. a drive\n   - a *big* one\n   - a cheap one\n4. Copy'],
-    ['Photos', '0.9', '| Drive | Used |\n| --- | --- |\n| Photos | **4.9** TB |\n| Films | 0.9 TB |'],
+    ['Photos', '0.9', '| Drive | Used |\n| --- | --- |\n| Photos | **4.9** TB |\n| Films | 0.9 |'],
     ['tenth', 'warn', '> tenth free.\n>\n> Always.\n\n```python\ndef warn\n```'],
     ['85', 'Measure', '```python\n85:\n\n\n        print("<full> &amp; more")\n```\n\n- [x] Measure'],
   ]
@@ -96,7 +96,7 @@ test('"Copy as Markdown" gives what the model wrote, and sound Markdown of what 
 
 test('what is copied arrives in a letter, a sheet and a plain editor without the window around it', async () => {
   await using bench = await start()
-  const { page } = await answered(bench, WRITTEN, 'Two drives:\n  one is full')
+  const { page } = await answered(bench, WRITTEN, 'Two drives:\n  one is full\n\n\nDisks\t0.9')
   await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
   await page.setViewport({ width: 1440, height: 1400 })
   await see(page, 'Add row')
@@ -125,7 +125,12 @@ test('what is copied arrives in a letter, a sheet and a plain editor without the
     ['4.9', 'TB', '<strong>4.9</strong> TB', '4.9 TB'],
     ['85', 'more', '<pre><code>85:\n\n\n        print("&lt;full&gt; &amp;amp; more</code></pre>', ''],
     ['Measure', 'Order', '<ul><li>Measure</li><li>☐ Order</li></ul>', '- Measure\n- ☐ Order'],
-    ['Two', 'full', 'Two drives:<br>&nbsp; one is full', 'Two drives:\n  one is full'],
+    [
+      'Two',
+      '0.9',
+      'Two drives:<br>&nbsp; one is full<br><br><br>Disks<span style="white-space: pre;">\t</span>0.9',
+      'Two drives:\n  one is full\n\n\nDisks\t0.9',
+    ],
   ]
   for (const [from, to, html, text] of cases) {
     await select(page, from, to)
