@@ -28,7 +28,7 @@ const AMOUNT = new Intl.NumberFormat('en', { minimumFractionDigits: 2, maximumFr
  * a rate, belongs to no list.
  */
 export function looksOf(cells: ShownCell[], header: number): Style[] {
-  const entries = cells.slice(header + 1).filter(({ v, f }) => f || v !== '')
+  const entries = cells.slice(header + 1).filter(isFilled)
   const numbers = entries.filter((cell) => isNumber(cell) && !cell.isTotal)
   const typed = numbers.filter(({ f }) => !f)
   // Each is a thing of its own where two are multiplied, such as the nights by their price, or where only some have a
@@ -41,19 +41,38 @@ export function looksOf(cells: ShownCell[], header: number): Style[] {
   const [money, ...others] = new Set(typed.map(({ numFmt = '' }) => givenFormat(numFmt)))
   const alike = isMixed ? [] : numbers.filter(({ numFmt }) => !numFmt)
   const common = others.length ? undefined : money
-  const usual = common ?? numbersLook(alike)
-  // Words among numbers stand where these do, as "Net" and "Total" below the prices of an invoice.
-  const texts = entries.filter(({ v }) => typeof v === 'string')
-  const isAtEnd = entries.length > 0 && texts.length * 2 <= entries.length
+  const usual = common ?? numbersLook(alike, entries)
+  const areAtEnd = sidesOf(cells.slice(header + 1))
+  const isAtEnd = areAtEnd.find((side) => side !== undefined)
   return cells.map((cell, row) => {
     if (row === header) return isDate(cell) ? 'headerDate' : isAtEnd ? 'headerOfNumbers' : 'header'
     const own = ownLook(cell)
-    if (row < header) return own ?? numbersLook([cell])
-    if (own) return own === 'plain' && isAtEnd ? 'plainAtEnd' : own
-    return !common && (isMixed || cell.isTotal) ? numbersLook([...alike, cell]) : usual
+    if (row < header) return own ?? numbersLook([cell], cells.slice(0, header))
+    if (own) return own === 'plain' && areAtEnd[row - header - 1] ? 'plainAtEnd' : own
+    return !common && (isMixed || cell.isTotal) ? numbersLook([...alike, cell], entries) : usual
   })
 }
 
+/**
+ * Whether each text stands at the end, as numbers do. Those of one stretch stand on one side; one without any number, as
+ * "Net" and "Total" below the prices of an invoice, has that of the first.
+ */
+function sidesOf(cells: ShownCell[]): (boolean | undefined)[] {
+  const sides: (boolean | undefined)[] = []
+  let first: boolean | undefined
+  while (sides.length < cells.length) {
+    const rest = cells.slice(sides.length)
+    const end = rest.findIndex((cell) => !isFilled(cell))
+    const stretch = end < 0 ? rest : rest.slice(0, end)
+    const numbers = stretch.filter(({ v }) => typeof v !== 'string').length
+    const isAtEnd = numbers ? numbers * 2 >= stretch.length : !!first
+    if (stretch.length) first ??= isAtEnd
+    sides.push(...stretch.map(() => isAtEnd), ...(end < 0 ? [] : [undefined]))
+  }
+  return sides
+}
+
+const isFilled = ({ v, f }: ShownCell) => !!f || v !== ''
 const isDate = ({ fmt, numFmt }: ShownCell) => fmt === 'date' || (!!numFmt && isDateFormat(numFmt))
 const isNumber = (cell: ShownCell) => !isDate(cell) && (typeof cell.v === 'number' || cell.v === undefined)
 
@@ -69,8 +88,8 @@ function ownLook(cell: ShownCell): Style | undefined {
   if (numFmt) return /^[#,]*0$/.test(numFmt) ? (numFmt.includes(',') ? 'whole' : 'number') : 'decimal'
 }
 
-/** How numbers that belong together are written. Years, counts and codes must not read "2,024.00". */
-function numbersLook(cells: ShownCell[]): Style {
+/** How numbers that belong together are written, among others. Years, counts and codes must not read "2,024.00". */
+function numbersLook(cells: ShownCell[], others: ShownCell[]): Style {
   const values = cells.map(({ v, isCount }) => Math.abs(Number(v ?? (isCount ? 1 : 0.5))))
   // Where a result should be 0, a tiny number may remain.
   const isTiny = (value: number, i: number) => value > 0 && value <= 1e-5 && !cells[i].f
@@ -80,8 +99,8 @@ function numbersLook(cells: ShownCell[]): Style {
   if (cells.some(({ isFraction, isCount }, i) => values[i] % 1 || (isFraction && !isCount))) return 'decimal'
   if (values.some((value) => value >= 10 ** MOST_DIGITS)) return 'digits'
   const isYear = cells.some(({ f, isCount }) => !f || isCount) && values.every((v) => v >= 1900 && v <= 2100)
-  // A large number that nothing is calculated with may be a code.
-  const isAmount = cells.some(({ f, isCalculated }) => f || isCalculated)
+  // Where nothing is calculated, a large number may be a code.
+  const isAmount = others.some(({ f, isCalculated }) => f || isCalculated)
   return !isAmount || isYear || values.every((value) => value < 1000) ? 'number' : 'whole'
 }
 

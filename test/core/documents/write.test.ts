@@ -123,6 +123,13 @@ test('numbers read like what they are: amounts alike in their column, and no cou
     ['Hotel', '=B2*B3'],
   ]
   expect(await formatsOf(trip)).toMatchObject({ B2: 'General', B3: '#,##0.00', B4: '#,##0.00' })
+  const loan2 = [
+    ['', 'Bank'],
+    ['Loan', 250000],
+    ['Rate', rate],
+    ['Monthly', '=-PMT(B3/12,300,B2)'],
+  ]
+  expect(await formatsOf(loan2)).toMatchObject({ B2: '#,##0' })
   // One of the cells that a result was made from may get cents later.
   expect(
     await formatsOf([
@@ -153,6 +160,10 @@ test('a year fits on a page, with whole labels, and a month of marks under their
     expect((await sheetOf(rows)).sheet).toContain('<pageSetUpPr fitToPage="1"/>')
   const headers = [...(await sheetOf(marks)).sheet.matchAll(/<c r="(?:B|AF)1" s="(\d+)"/g)]
   expect(headers.map(([, style]) => style)).toEqual(['1', '1'])
+  // Words stand above their numbers, also in a second table.
+  const second = [['Fact', 'Value'], ['Growth', 2], [], ['Month', 'Sold'], [1, 3], [2, 4], [3, 5]]
+  const words = [...(await sheetOf(second)).sheet.matchAll(/<c r="A[124]" s="(\d+)"/g)]
+  expect(words.map(([, style]) => style)).toEqual(['1', '0', '12'])
   const facts = [['Fixed costs per month', 5400], [], ['Units', 'Sum', 'Profit'], [100, 5, 7]]
   expect((await sheetOf(facts)).widths[0]).toBeGreaterThan('Fixed costs per month'.length)
 })
