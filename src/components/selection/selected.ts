@@ -24,6 +24,9 @@ function readSelection(): Selected | null {
   const ends = [selection.anchorNode, selection.focusNode].map(elementOf)
   if (ends.some((end) => isTypingTarget(end) || end?.closest('[data-selection-ignore]'))) return null
   if (!ends.some((end) => end?.closest(SCOPE))) return null
+  // Whoever works in something that lies above the text is done with it.
+  const above = document.activeElement?.closest('[role=dialog]')
+  if (above && !ends.some((end) => above.contains(end))) return null
   const range = selection.getRangeAt(0).cloneRange()
   // A selected line ends at the very start of whatever follows it.
   const end = [...range.getClientRects()].findLast(({ width }) => width > 0)

@@ -5,7 +5,7 @@ import { dictate } from '../../../fakes/model-stream.ts'
 import { openWebDoor, webUser } from '../../../fakes/web-door.ts'
 import { shared, start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { draftIn, gone, named, openWindow, press, see } from '../../window.ts'
+import { draftIn, gone, named, openChat, openWindow, press, see } from '../../window.ts'
 import { openTab } from '../settings/tabs.ts'
 
 const CARD = `[role=dialog]${named('Brennic Inline')}`
@@ -61,6 +61,25 @@ test('works on all of a long selection, follows only its own run, and stops it o
   await inCard(page, 'You said: Is it polite?')
   await pressInCard(page, 'Open in Brennic AI')
   await page.waitForSelector('#messages ::-p-text(Is it polite?)')
+})
+
+test('Escape after an action ends the card, whatever is selected behind it', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply('Moin.')
+  await bench.ask(id, 'Hi')
+  const page = await openChat(bench, { id })
+  await page.locator('.reply p').click({ count: 3 })
+  await page.waitForSelector(named('Selection actions'))
+  await hold(page, USUAL)
+  await inCard(page, 'Moin')
+  bench.model.reply('A greeting.')
+  await pressInCard(page, 'Explain')
+  await inCard(page, 'A greeting.')
+  // Whatever else the press has opened is there by now.
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  await page.keyboard.press('Escape')
+  await gone(page, CARD)
 })
 
 test('reads no password, and keeps nothing of a private chat', async () => {
