@@ -1,4 +1,3 @@
-import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
 import { putDraft } from '../widgets/put-draft.ts'
 import type { StepId } from './progress.ts'
@@ -20,13 +19,10 @@ const suggest = (text: string) => (chatId: string | null) => putDraft(chatId, te
 const openAccounts = (settingsSection: string) => () =>
   useAppStore.getState().setUi({ settings: true, settingsTab: 'accounts', settingsSection })
 
+/** What is being written stays, and gets the text behind it when that could not be sent. */
 const runSwarm = (text: string) => async (chatId: string | null) => {
-  const { setDraft, sendToChat } = useAppStore.getState()
-  setDraft(chatId ?? NO_CHAT, '')
-  // The chat may have been made before the sending failed.
-  await sendToChat(chatId, text, [], { toolsOn: true }).catch(() =>
-    putDraft(chatId ?? useAppStore.getState().chatId, text),
-  )
+  const { sendToChat, setExternalDraft } = useAppStore.getState()
+  await sendToChat(chatId, text, [], { toolsOn: true }).catch(() => setExternalDraft(text))
 }
 
 export const STEPS: Record<StepId, Step> = {

@@ -17,6 +17,10 @@ test('the ticks follow what is there; dismissed, it shrinks to a line that bring
   expect(await page.$('::-p-text(You can still chat)')).toBeNull()
   await page.locator(`${CHECKLIST} button::-p-text(Send a first chat)`).click()
   expect(await draftIn(page)).toBe('Say hello and tell me what you can do on this PC')
+  await page.setOfflineMode(true)
+  await page.locator(`${CHECKLIST} button::-p-text(Run 3 agents)`).click()
+  await expect.poll(() => draftIn(page)).toMatch(/^Say hello.+ this PC\n\nSpawn three agents/)
+  await page.setOfflineMode(false)
   await bench.post('/api/chats')
   await see(page, '1/5 done')
 
@@ -36,8 +40,10 @@ test('with all five done it notes the date and goes, also after a restart of the
   playRouter(bench.model).key = 'test-key'
   bench.model.answer = 'Fine.'
   const page = await openWindow(bench)
+  await page.keyboard.type('And then: ')
   await page.locator(`${CHECKLIST} button::-p-text(Run 3 agents)`).click()
   await see(page, 'Fine.')
+  expect(await draftIn(page)).toBe('And then: ')
   await startSwarm(bench, numbered(3))
   // One question is no web research, however many requests it took, and a model server of this PC makes no media.
   await see(page, '3/5 done')
