@@ -92,7 +92,7 @@ const without = (written: Written, name: string): Written => {
 }
 
 /** Whose name stands there in whatever meaning: "what should i get will" */
-export const holdsName = (written: Written, { name }: PersonProfile): boolean =>
+export const holdsName = (written: Written, { name }: Pick<PersonProfile, 'name'>): boolean =>
   [name, firstName(name)].some((one) => findName(written, one, () => true) >= 0)
 
 /** Of whom a name is told that stands there: "Everybody calls her Lisa", "Married to Amy" */

@@ -18,7 +18,7 @@ const FIRST: Brief[] = [
     'title prompt recurrence kind',
     'Set a reminder, event or job for you (chat). recurrence: {kind:"once",at:"YYYY-MM-DDTHH:MM"}, kind daily, weekdays, weekly or monthly with time:"HH:MM", weekdays:[1], monthDay, interval with intervalMinutes',
   ],
-  ['remember', 'fact', 'Save a lasting fact about the user or their people.'],
+  ['remember', 'fact person?', 'Save a lasting fact about the user or their people.'],
   ['add_task', 'text due_hint?', 'Put one thing on the to-do or shopping list. due_hint: YYYY-MM-DD'],
   ['list_tasks', '', 'The to-do list, with ids.'],
   ['schedule_list', 'from? to?', 'Reminders and events, with ids. Dates: YYYY-MM-DD.'],

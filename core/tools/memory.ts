@@ -4,10 +4,10 @@ import { STATUSES } from '../../common/memory.ts'
 import { memberIn } from '../../common/owners.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { oneOf, optionalText, textParameters } from './arguments.ts'
+import { oneOf, optionalText, textArgument, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { galleryTools } from './gallery.ts'
-import { saveDraft, saveOnProfiles, whoseProfiles, withDraft } from './memory-drafts.ts'
+import { saveDraft, saveOnProfiles, whoseProfiles, withDraft, withNames } from './memory-drafts.ts'
 import { peopleTools } from './people.ts'
 import { playbookTools } from './playbooks.ts'
 
@@ -29,10 +29,12 @@ export const memoryTools: ToolDefinition[] = [
     label: ({ fact }) => `Remember: ${fact ?? ''}`,
     async run(args, ctx) {
       const { about, question } = whoseProfiles(args, ctx)
+      const fact = withNames(textArgument(args, 'fact'), about)
       // A page may have talked the model into it, so the profile waits for approval as well.
-      const { deduped, entry } = saveDraft(args, ctx, 'user', ctx.hasReadOutside ? about : [])
+      const waits = !question && ctx.hasReadOutside
+      const { deduped, entry } = saveDraft({ ...args, fact }, ctx, 'user', waits ? about : [])
       const outcome = deduped ? 'Already saved' : 'Saved as a draft to approve in Memory Center'
-      const told = question ?? (ctx.hasReadOutside ? '' : saveOnProfiles(about, entry, ctx))
+      const told = question ?? (waits ? '' : saveOnProfiles(about, entry, ctx))
       return withDraft(`${outcome}: ${entry.text}.${told}`, entry)
     },
   },

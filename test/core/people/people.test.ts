@@ -115,11 +115,11 @@ test('a fact goes to whom the model names, and an open one is asked about', asyn
   )
   expect(await remember('Rose is a colour that the user likes', 'the user')).toBe('')
   expect(known()).toEqual({
-    'Will (son)': ['Both are allergic to nuts'],
-    'Rose (daughter)': ['Both are allergic to nuts'],
-    'Tom (brother)': ['Moved to Leeds'],
+    'Will (son)': ['Will and Rose: Both are allergic to nuts'],
+    'Rose (daughter)': ['Will and Rose: Both are allergic to nuts'],
+    'Tom (brother)': ['Tom: Moved to Leeds'],
     'Tom Reed (colleague)': [],
-    'Tom (plumber)': ['Is expensive'],
+    'Tom (plumber)': ['Tom: Is expensive'],
   })
   expect(bench.app.store.settings.memory).toHaveLength(6)
 })
