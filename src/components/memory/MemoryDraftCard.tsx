@@ -1,4 +1,6 @@
 import { useState } from 'react'
+import { whoIs } from '../../../common/people/person.ts'
+import { comparable } from '../../../common/text.ts'
 import type { MemoryChange } from '../../store/memory.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -12,6 +14,7 @@ import './memory.css'
  */
 export function MemoryDraftCard({ memoryId }: { memoryId: string }) {
   const entry = useAppStore(({ memory }) => memory.memories.find(({ id }) => id === memoryId))
+  const people = useAppStore((state) => state.people)
   const [isEditing, setEditing] = useState(false)
   const [done, setDone] = useState<MemoryChange['action']>()
   const { busy, run } = useWork()
@@ -26,6 +29,9 @@ export function MemoryDraftCard({ memoryId }: { memoryId: string }) {
   if (entry.status === 'active')
     return <Outcome text="Approved. It is now active and will be used in chats." />
   if (entry.status === 'paused') return null
+  const told = people.filter(({ facts }) =>
+    facts.some(({ text }) => comparable(text) === comparable(entry.text)),
+  )
   return (
     <section className="card memory-card memory-draft" data-tone="warn" aria-label="Memory draft">
       <strong>Memory draft — approve to use it</strong>
@@ -44,6 +50,9 @@ export function MemoryDraftCard({ memoryId }: { memoryId: string }) {
             {entry.text}
           </p>
           {entry.sourceChatTitle && <p className="memory-note">Source chat: {entry.sourceChatTitle}</p>}
+          {told.length > 0 && (
+            <p className="memory-note">Already on the profile of {told.map(whoIs).join(' and ')}</p>
+          )}
           {done === 'edit' && <Outcome text="Saved. Approve it to make it active." />}
           <div className="actions">
             <ActionButton

@@ -31,10 +31,13 @@ test('a proposed memory is corrected and approved in the chat, and its card stay
 
   await page.reload()
   await see(page, 'Approved. It is now active')
-  propose('Drinks rum')
-  await say(page, 'And rum')
+  const args = { fact: 'Hates rum', person: 'Callum, son' }
+  bench.model.reply({ tools: [{ name: 'remember', args }] }, 'Noted.')
+  await say(page, 'My son Callum hates it')
+  await see(page, 'Already on the profile of Callum (son)')
   await pressText(page, 'Reject')
   await see(page, 'Draft rejected and removed.')
+  expect(bench.app.people.get('Callum', {})).toMatchObject({ facts: [] })
   expect(bench.app.store.settings.memory).toMatchObject([{ text: 'Drinks tea at five', status: 'active' }])
 })
 
