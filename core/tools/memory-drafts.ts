@@ -85,8 +85,19 @@ export function withNames(fact: string, about: PersonLearned[]): string {
   return fact && missing.length ? `${missing.join(' and ')}: ${fact}` : fact
 }
 
-/** Puts a memory on profiles as well. Gives the sentence that says so. */
-export function saveOnProfiles(about: PersonLearned[], entry: MemoryEntry, { app }: ToolContext): string {
+/**
+ * Puts a memory on profiles as well, or says that its approval will: a page may have talked the model into it. Gives the
+ * sentence that tells whose they are.
+ */
+export function saveOnProfiles(
+  about: PersonLearned[],
+  entry: MemoryEntry,
+  { app, hasReadOutside }: ToolContext,
+): string {
+  if (hasReadOutside)
+    return (entry.about ?? [])
+      .map(({ name }) => ` Once approved, it also stands on ${name}'s profile.`)
+      .join('')
   const told = about.map((one) => {
     const { person, text } = app.people.takeMemory(entry, one)
     return one.id ? ` Also saved as a fact on ${whoIs(person!)}'s profile.` : ` ${text}`

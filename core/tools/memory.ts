@@ -30,11 +30,10 @@ export const memoryTools: ToolDefinition[] = [
     async run(args, ctx) {
       const { about, question } = whoseProfiles(args, ctx)
       const fact = withNames(textArgument(args, 'fact'), about)
-      // A page may have talked the model into it, so the profile waits for approval as well.
-      const waits = !question && ctx.hasReadOutside
-      const { deduped, entry } = saveDraft({ ...args, fact }, ctx, 'user', waits ? about : [])
+      const held = ctx.hasReadOutside && !question ? about : []
+      const { deduped, entry } = saveDraft({ ...args, fact }, ctx, 'user', held)
       const outcome = deduped ? 'Already saved' : 'Saved as a draft to approve in Memory Center'
-      const told = question ?? (waits ? '' : saveOnProfiles(about, entry, ctx))
+      const told = question ?? saveOnProfiles(about, entry, ctx)
       return withDraft(`${outcome}: ${entry.text}.${told}`, entry)
     },
   },

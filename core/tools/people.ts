@@ -7,7 +7,7 @@ import { cleanFact, PERSON_FIELDS, type PersonInput } from '../people/input.ts'
 import { newProfile } from '../people/profiles.ts'
 import { changesIn, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
-import { IS_USER, saveDraft, withDraft } from './memory-drafts.ts'
+import { IS_USER, saveDraft, saveOnProfiles, withDraft } from './memory-drafts.ts'
 
 const PERSON = is.record(PERSON_FIELDS)
 const DETAILS = ['role', 'phone', 'email', 'website', 'notes']
@@ -151,7 +151,8 @@ function draftAbout(input: PersonInput, known: PersonProfile | undefined, ctx: T
   const said = [whoIs(person), details.filter(Boolean).join('; ')].filter(Boolean).join(': ')
   const about = [{ id: known?.id, name, relationship, org, role, contact, notes }]
   const { entry } = saveDraft({ fact: said }, ctx, 'assistant', about)
-  return withDraft(`Proposed as a draft for approval: ${entry.text}.`, entry)
+  const told = saveOnProfiles(about, entry, ctx)
+  return withDraft(`Proposed as a draft for approval: ${entry.text}.${told}`, entry)
 }
 
 /** Without the contact: nobody is found by a digit. */

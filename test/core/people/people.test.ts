@@ -364,8 +364,9 @@ test('the number of somebody new that was found on a page makes a profile once i
   )
   const answer = await bench.ask((await bench.post('/api/chats')).id, "Find and save Dr. Müller's number")
   expect(bench.app.people.list({})).toEqual([])
-  const { memoryId } = answer.parts.findLast((part) => part.type === 'tool')!.meta!.memoryDraft!
-  await bench.post(`/api/memory/${memoryId}`, { action: 'approve' })
+  const { result, meta } = answer.parts.findLast((part) => part.type === 'tool')!
+  expect(result).toContain("Once approved, it also stands on Dr. Müller's profile.")
+  await bench.post(`/api/memory/${meta!.memoryDraft!.memoryId}`, { action: 'approve' })
   expect(told(await nextRequest(bench, 'Call the dentist'))[0]).toContain(
     'Dr. Müller (dentist) — contact: 030 123',
   )
