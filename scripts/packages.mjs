@@ -24,7 +24,7 @@ const INSTALLED = join(PACKAGES, '.package-lock.json')
 const LEFT_OUT = join(PACKAGES, '.left-out')
 
 /** Megabytes, with what npm keeps for itself and with the interface. */
-const ROOM = 700
+const ROOM = 930
 /** Milliseconds after which a person wonders. */
 const LONG = 60_000
 
@@ -37,12 +37,18 @@ const HARDLY_ANY_ROOM = 50
 const NO_NETWORK =
   /EAI_AGAIN|ENOTFOUND|ECONN|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|SOCKET_TIMEOUT|Exit handler never called/
 
+/** What it prints where this PC's clock is years off. */
+const OUT_OF_DATE = /CERT_(NOT_YET_VALID|HAS_EXPIRED)/
+
 /** What it prints where a company's network opens and closes again what is encrypted. */
 const READ_BY_NETWORK = /SELF_SIGNED_CERT|UNABLE_TO_GET_ISSUER_CERT|UNABLE_TO_VERIFY_LEAF/
 
 const RETRIES = ['--fetch-retries=2', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=3000']
-/** By itself npm asks for each package so often, for half an hour where nobody answers. */
+/** By itself npm asks for each package so often, for half an hour where nobody answers. Older ones do not say so. */
 const GIVEN_UP = /attempt 3 failed with E/
+const ANSWER = /fetch GET \d/
+/** Milliseconds until the first answer. */
+const PATIENCE = 40_000
 /** What npm prints besides errors. */
 const CHATTER = /^(npm (http|notice|warn)|added \d).*\n?/gim
 
@@ -71,11 +77,14 @@ export function ownNode() {
   fail(`${test.error?.message ?? test.stderr}The program's own Node does not run here.`)
 }
 
-/**
- * Who only uses the program does without the developers' tools, a third of all packages. Who has them keeps them.
- * @param {{ tools?: boolean }} [options]
- */
-export async function installPackages({ tools = fs.existsSync(join(PACKAGES, 'vitest')) } = {}) {
+/** Who only uses the program does without the developers' tools, a third of all packages. Who has them keeps them. */
+const hasTools = () => fs.existsSync(join(PACKAGES, 'vitest'))
+
+export const isInstalled = () => fs.existsSync(INSTALLED)
+export const arePackagesThere = () => !missing(hasTools()).length
+
+/** @param {{ tools?: boolean }} [options] */
+export async function installPackages({ tools = hasTools() } = {}) {
   if (missing(tools).length) await alone(() => install(tools))
 }
 
@@ -131,6 +140,8 @@ function reasonOf(/** @type {string} */ output) {
     return `The disk is full, and the packages need ${ROOM} MB. Make room and start again.`
   if (READ_BY_NETWORK.test(output))
     return 'This network reads encrypted connections, and npm does not know its certificate. Ask whoever runs the network for the file, set NODE_EXTRA_CA_CERTS to its path, and start again.'
+  if (OUT_OF_DATE.test(output))
+    return `By this PC's clock it is ${new Date().toDateString()}, and npm's registry has no valid certificate for that day. Set the clock and start again.`
   const errors = output.replace(CHATTER, '').trim()
   if (!errors || NO_NETWORK.test(errors))
     return "The packages could not be fetched. Check the network, or npm's registry setting, and start again."
@@ -172,7 +183,10 @@ async function runNpm(tools) {
   const args = ['ci', '--no-audit', '--no-fund', '--include=optional', '--loglevel=http', ...RETRIES]
   if (!tools) args.push('--omit=dev')
   const npm = npmProgram()
-  const options = { quiet: true, writes: true, hopeless: GIVEN_UP }
+  const began = Date.now()
+  const hopeless = (/** @type {string} */ output) =>
+    GIVEN_UP.test(output) || (Date.now() - began > PATIENCE && !ANSWER.test(output))
+  const options = { quiet: true, writes: true, hopeless }
   const { output } = await (npm
     ? tryToRun(node, [npm, ...args], options)
     : tryToRun('npm', args, { ...options, shell: IS_WIN }))

@@ -5,15 +5,19 @@ import { fileURLToPath } from 'node:url'
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
 
+/** Milliseconds. */
+const LOOK_EVERY = 500
+
 /** What ends this process while it waits for another. */
 const SIGNALS = /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])
 
 /**
  * @typedef {{
- *   shell?: boolean, env?: NodeJS.ProcessEnv, quiet?: boolean, writes?: boolean, hopeless?: RegExp
+ *   shell?: boolean, env?: NodeJS.ProcessEnv, quiet?: boolean, writes?: boolean,
+ *   hopeless?: (output: string) => boolean
  * }} Options
  * `quiet`: its output is shown only when it fails. `writes`: it writes files that a next start writes too, and so
- * never outlives this process. `hopeless`: once it prints this, it is ended.
+ * never outlives this process. `hopeless`: says by what was printed whether to end it.
  */
 
 /**
@@ -33,9 +37,9 @@ export function tryToRun(command, args, { quiet = false, writes = false, hopeles
   for (const stream of [child.stdout, child.stderr]) {
     stream?.on('data', (text) => {
       output += text
-      if (hopeless?.test(output)) child.kill('SIGKILL')
     })
   }
+  const look = hopeless && setInterval(() => hopeless(output) && child.kill('SIGKILL'), LOOK_EVERY)
 
   let isStopped = false
   const stop = (/** @type {NodeJS.Signals} */ signal) => {
@@ -48,6 +52,7 @@ export function tryToRun(command, args, { quiet = false, writes = false, hopeles
 
   return new Promise((resolve) => {
     const end = (/** @type {boolean} */ hasWorked) => {
+      clearInterval(look)
       for (const signal of SIGNALS) process.off(signal, stop)
       if (isStopped) process.exit(hasWorked ? 0 : 1)
       resolve({ hasWorked, output })

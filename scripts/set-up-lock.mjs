@@ -1,5 +1,15 @@
 // Two starts at once must not set things up over each other: the second waits, and finds the work done.
-import { readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { fail, ROOT, say } from './run.mjs'
 
@@ -25,7 +35,30 @@ export async function alone(work) {
   process.off('exit', leave)
 }
 
+/** What a set-up writes. After one start with `sudo` some of it belongs to the administrator. */
+function assertWritable() {
+  const folders = ['node_modules', 'dist', '.cache'].map((name) => join(ROOT, name)).filter(existsSync)
+  const inside = folders.flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)))
+  const closed = [ROOT, ...folders, ...inside].find((path) => !isWritable(path))
+  if (!closed) return
+  const owner = process.getuid ? ` with "sudo chown -R ${process.getuid()} '${ROOT}'"` : ''
+  fail(
+    `You may not write to ${closed}. Make the program's folder yours${owner}, or copy it to your home folder, and start again.`,
+  )
+}
+
+/** @param {string} path */
+function isWritable(path) {
+  try {
+    accessSync(path, constants.W_OK)
+    return true
+  } catch (error) {
+    return !['EACCES', 'EROFS'].includes(/** @type {NodeJS.ErrnoException} */ (error).code ?? '')
+  }
+}
+
 async function take() {
+  assertWritable()
   let [touchedAt, looks, hasTold] = [0, 0, false]
   while (!isTaken()) {
     await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY))
@@ -47,10 +80,6 @@ function isTaken() {
     return true
   } catch (error) {
     const { code = '' } = /** @type {NodeJS.ErrnoException} */ (error)
-    if (['EACCES', 'EROFS'].includes(code))
-      fail(
-        `You may not write to ${ROOT}. Make this folder yours, or copy it to your home folder, and start again.`,
-      )
     if (code === 'ENOSPC') {
       // The file may be there all the same, without its number.
       rmSync(LOCK, { force: true })

@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { findChromium } from './chromium.mjs'
-import { askForRefused, installPackages, ownNode } from './packages.mjs'
+import { arePackagesThere, askForRefused, installPackages, isInstalled, ownNode } from './packages.mjs'
 import { fail, ROOT, say, tryToRun } from './run.mjs'
 import { alone } from './set-up-lock.mjs'
 import { releaseIn } from './versions.mjs'
@@ -48,6 +48,19 @@ export async function setUp({ tests = false, build = true } = {}) {
   if (build) await buildInterface()
   if (!tests) await programs(tests)
 }
+
+/** For a start: what has changed under a copy that runs waits until that has ended. */
+export async function setUpToStart() {
+  if (arePackagesThere() && isInterfaceBuilt()) return programs(false)
+  // A folder that was never set up is not that of the copy which runs.
+  if (isInstalled() && isRunning())
+    return say(
+      'Brennic AI runs, and its files have changed. Quit it with Ctrl+Q and start it again for the new version.',
+    )
+  await setUp()
+}
+
+const isRunning = () => spawnSync(ownNode(), [join(ROOT, 'scripts', 'running.ts')]).status === 0
 
 export async function buildInterface() {
   // An install that is complete also starts for people who may not write to it.

@@ -131,6 +131,7 @@ test.each([
   ['npm error code EAI_AGAIN', 1, 'The packages could not be fetched. Check the network'],
   ['npm error code ENOSPC', 1, 'The disk is full'],
   ['npm error code SELF_SIGNED_CERT_IN_CHAIN', 1, 'set NODE_EXTRA_CA_CERTS'],
+  ['npm error code CERT_NOT_YET_VALID', 1, "By this PC's clock it is"],
   ['npm http fetch GET tea attempt 3 failed with EAI_AGAIN', undefined, 'The packages could not be fetched'],
   ['npm error Something else', 1, 'npm error Something else\nnpm could not install the packages.'],
 ])('a failure is told in words: %s', async (words, code, told) => {

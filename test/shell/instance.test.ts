@@ -1,10 +1,13 @@
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test, vi } from 'vitest'
+import { isCliArgv } from '../../shell/cli/modes.ts'
 import { claimInstance, releaseInstance } from '../../shell/instance.ts'
+import { ROOT } from '../../shell/launch.ts'
 import { freshFolder } from '../start.ts'
 
 test('a second start hands its arguments over, whatever its environment and however long the path is', async () => {
@@ -16,6 +19,18 @@ test('a second start hands its arguments over, whatever its environment and howe
   vi.stubEnv('XDG_RUNTIME_DIR', undefined)
   expect(await claimInstance(dataDir, ['--chat', 'c_1'], () => true)).toBe(false)
   await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(['--chat', 'c_1']))
+})
+
+test('a set-up learns whether a copy runs, and opens nothing there', async () => {
+  const dir = await freshFolder()
+  const env = { ...process.env, BRENNIC_DATA_DIR: dir }
+  const ask = async () =>
+    (await once(spawn(process.execPath, [join(ROOT, 'scripts', 'running.ts')], { env }), 'exit'))[0]
+  expect(await ask()).toBe(1)
+  const heard = vi.fn((_args: string[]) => true)
+  expect(await claimInstance(dir, [], heard)).toBe(true)
+  expect(await ask()).toBe(0)
+  expect(heard.mock.calls.map(([args]) => isCliArgv(args))).toEqual([true])
 })
 
 test('only a lock that is held means that the program runs already', async () => {
