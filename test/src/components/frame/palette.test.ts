@@ -1,6 +1,7 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
-import { named, openChat, openWindow, press, see } from '../../window.ts'
+import { named, openChat, openWindow, press, pressText, see } from '../../window.ts'
 
 test('the command palette finds a setting by the word for it, and commands as before', async () => {
   await using bench = await start()
@@ -41,6 +42,23 @@ test('the command palette finds a setting by the word for it, and commands as be
   await page.keyboard.press('Enter')
   const theme = await page.waitForSelector('::-p-aria([name="Theme"])')
   await expect.poll(() => theme!.isIntersectingViewport({ threshold: 1 })).toBe(true)
+})
+
+test('what a command opens has the focus, also from the second time on', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  for (const task of ['Count the apples', 'Count the pears']) {
+    await press(page, 'Open command palette (Ctrl K)')
+    await page.locator('[role=combobox]').fill('new agent')
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('#agents-panel textarea:focus')
+    await sleep(100)
+    await page.keyboard.type(task)
+    expect(await page.$eval('#agents-panel textarea', (box) => box.value)).toBe(task)
+    await pressText(page, 'Start agent')
+    await see(page, task)
+    await press(page, 'Back to all agents')
+  }
 })
 
 test('"Regenerate reply" is about the answer, also where the card of its document stands below', async () => {
