@@ -20,7 +20,7 @@ interface GallerySlice {
   changeGallery<Reply>(method: 'POST' | 'PATCH' | 'DELETE', path: string, body?: unknown): Promise<Reply>
   saveGalleryItem(item: { id?: string } & Record<string, unknown>): Promise<GalleryItem>
   publishGalleryItem(id: string, publish: boolean): Promise<GalleryItem>
-  /** Deletes a library item for good, and a generation until it is restored. */
+  /** A library item can be restored for a minute, and a generation at any time. */
   deleteGalleryItem(id: string): Promise<void>
   takeGalleryItem(id: string): Promise<GalleryUse>
 }

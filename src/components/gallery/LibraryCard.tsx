@@ -1,10 +1,10 @@
-import type { GalleryItem } from '../../../common/gallery/items.ts'
+import { type GalleryItem, PLAYBOOK_VIEW } from '../../../common/gallery/items.ts'
 import { useIsMine } from '../../store/owning.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { onFirstClick } from '../widgets/misclicks.ts'
 import { SharingBadge } from '../widgets/SharingBadge.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import type { Work } from '../widgets/work.ts'
 import { galleryKindLabels } from './draft.ts'
 import { exportItem } from './files.ts'
@@ -19,9 +19,18 @@ interface LibraryCardProps {
 
 export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
   const { id, kind, title, description, tags, owner, uses, version, visibility } = item
-  const { publishGalleryItem, deleteGalleryItem } = useAppStore.getState()
+  const { publishGalleryItem, deleteGalleryItem, changeGallery, playbooks, toast } = useAppStore.getState()
   const isMine = useIsMine()(item)
   const isPublished = visibility === 'org'
+
+  async function remove(): Promise<void> {
+    await deleteGalleryItem(id)
+    const isCopy =
+      !id.startsWith(PLAYBOOK_VIEW) && playbooks.some((playbook) => playbook.id === item.sourcePlaybookId)
+    const said = isCopy ? 'Copy deleted. The playbook itself stays' : 'Deleted from the Gallery'
+    const bringBack = () => toastFailure(changeGallery('POST', `/${id}/restore`))
+    toast(said, 'ok', { action: { label: 'Undo', run: bringBack } })
+  }
 
   const action = (verb: string, variant: ButtonVariant, act: () => Promise<unknown>, done?: string) => (
     <ActionButton
@@ -29,7 +38,7 @@ export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
       variant={variant}
       aria-label={`${verb} ${title}`}
       disabled={!!work.busy}
-      onClick={onFirstClick(() => work.run(verb, act, done))}
+      onClick={() => work.run(verb, act, done)}
     >
       {verb}
     </ActionButton>
@@ -61,7 +70,7 @@ export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
         {isMine &&
           action(isPublished ? 'Unpublish' : 'Publish', 'ghost', () => publishGalleryItem(id, !isPublished))}
         {action('Export', 'ghost', () => exportItem(item))}
-        {isMine && action('Delete', 'danger', () => deleteGalleryItem(id), 'Deleted from the Gallery')}
+        {isMine && action('Delete', 'danger', remove)}
       </div>
     </article>
   )

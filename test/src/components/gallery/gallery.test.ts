@@ -34,6 +34,11 @@ test('a prompt is made, exported, not imported twice, and filled into the box', 
     await see(page, said)
   }
 
+  await press(page, 'Delete Q3 plan: draft!')
+  await gone(page, named('Use Q3 plan: draft!'))
+  await pressText(page, 'Undo')
+  await see(page, 'Q3 plan: draft!')
+
   for (const title of ['Tea 1', 'Tea 2', 'Tea 3', 'Tea 4', 'Tea 5', 'Tea 6'])
     await bench.post('/api/gallery', { kind: 'prompt', title, body: { text: title } })
   await see(page, 'Show all (7)')
