@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, Download, Upload } from 'lucide-react'
 import { useMemo } from 'react'
-import { addDays, localDate, monthOf } from '../../../common/dates.ts'
+import { localDate, monthOf } from '../../../common/dates.ts'
 import type { CalendarOccurrence } from '../../../common/schedules/schedule.ts'
 import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { MINUTE } from '../../../common/time.ts'
@@ -13,7 +13,7 @@ import { Select } from '../widgets/fields.tsx'
 import { useNow } from '../widgets/hooks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useEventsOn } from './events-on.ts'
-import { byDateOf, type CalendarView, datesShown, headingOf, VIEWS, weekdayOf, withoutPast } from './grid.ts'
+import { byDateOf, type CalendarView, datesShown, headingOf, turned, weekdayOf, withoutPast } from './grid.ts'
 import { importNews } from './import-news.ts'
 import { KIND_LOOKS } from './kinds.ts'
 import { formatScheduleTime, useOverlaps } from './times.ts'
@@ -46,14 +46,14 @@ export function Calendar({ view, shown, onView, onShow, onEdit }: CalendarProps)
     [events, schedules, first, last],
   )
   const isOverlapping = useOverlaps(events)
-  const move = (steps: number) => onShow(addDays(shown, steps * VIEWS[view].step))
+  const move = (isNext: boolean) => onShow(turned(view, shown, isNext))
 
   return (
     <>
       <div className="schedules-bar">
         <div data-steps>
-          <IconButton icon={ChevronLeft} className="flip" label="Previous" onClick={() => move(-1)} />
-          <IconButton icon={ChevronRight} className="flip" label="Next" onClick={() => move(1)} />
+          <IconButton icon={ChevronLeft} className="flip" label="Previous" onClick={() => move(false)} />
+          <IconButton icon={ChevronRight} className="flip" label="Next" onClick={() => move(true)} />
           <ActionButton size="sm" onClick={() => onShow(localDate())}>
             Today
           </ActionButton>

@@ -6,8 +6,8 @@ import { HOUR } from '../../../common/time.ts'
 
 export type CalendarView = 'week' | 'month'
 
-/** How many dates a view shows, and by how many "Previous" and "Next" move. */
-export const VIEWS = { week: { dates: 7, step: 7 }, month: { dates: 42, step: 30 } }
+/** How many dates a view shows. */
+const DATES = { week: 7, month: 42 }
 
 const SMALL_HOURS = 6 * HOUR
 
@@ -17,7 +17,13 @@ const noonOf = (date: string) => new Date(`${date}T12:00`)
 export function datesShown(view: CalendarView, shown: string): string[] {
   const first = view === 'week' ? shown : `${monthOf(shown)}-01`
   const sinceMonday = (noonOf(first).getDay() + 6) % 7
-  return Array.from({ length: VIEWS[view].dates }, (_, index) => addDays(first, index - sinceMonday))
+  return Array.from({ length: DATES[view] }, (_, index) => addDays(first, index - sinceMonday))
+}
+
+/** A date in the week or month before or after. */
+export function turned(view: CalendarView, shown: string, isNext: boolean): string {
+  if (view === 'week') return addDays(shown, isNext ? 7 : -7)
+  return addDays(`${monthOf(shown)}-01`, isNext ? 31 : -1)
 }
 
 const WEEKDAY = new Intl.DateTimeFormat('en-US', { weekday: 'short' })

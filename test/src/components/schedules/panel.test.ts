@@ -7,7 +7,7 @@ import type { CalendarOccurrence, ScheduleRecord } from '../../../../common/sche
 import { defaultTimezone, instantOn } from '../../../../common/schedules/zones.ts'
 import { HOUR } from '../../../../common/time.ts'
 import { fieldsOf, formOf, previewOf } from '../../../../src/components/schedules/form.ts'
-import { byDateOf, datesShown } from '../../../../src/components/schedules/grid.ts'
+import { byDateOf, datesShown, turned } from '../../../../src/components/schedules/grid.ts'
 import { start } from '../../../start.ts'
 import { savedFile } from '../../downloads.ts'
 import { obstacles } from '../../inspect.ts'
@@ -21,6 +21,8 @@ test('weeks begin on Monday, and a month has six of them', () => {
   const ends = (dates: string[]) => [dates[0], dates.at(-1)]
   expect(ends(datesShown('week', '2026-12-27'))).toEqual(['2026-12-21', '2026-12-27'])
   expect(ends(datesShown('month', '2026-12-23'))).toEqual(['2026-11-30', '2027-01-10'])
+  expect(turned('month', '2027-01-31', true).slice(0, 7)).toBe('2027-02')
+  expect(turned('month', '2027-03-31', false).slice(0, 7)).toBe('2027-02')
 })
 
 test('what lasts for several days stands on each, and a late evening on one', () => {
