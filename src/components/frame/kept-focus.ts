@@ -16,10 +16,12 @@ export function useKeptFocus(): void {
   useEffect(() => {
     // On a touch screen a focused message box would call up the keyboard.
     if (matchMedia('(pointer: coarse)').matches) return
+    /** Where somebody was writing when they pressed a button. */
+    let written: HTMLElement | null = null
     const enter = ({ target, relatedTarget }: FocusEvent) => {
       focused = target as HTMLElement
       const left = relatedTarget as HTMLElement | null
-      if (left?.matches('.composer :read-write') && focused.matches(PRESSED)) return left.focus()
+      written = left?.matches('.composer :read-write') && focused.matches(PRESSED) ? left : null
       isByKey = focused.matches(':focus-visible')
       const form = focused.closest('form')
       if (form && relatedTarget && !openers.has(form)) openers.set(form, relatedTarget as HTMLElement)
@@ -29,6 +31,8 @@ export function useKeptFocus(): void {
     const press = () => {
       if (isFieldGone()) focused = null
     }
+    // Not before: a button that loses the focus while it is pressed cannot be dragged.
+    const click = () => written?.focus()
     const leave = ({ target, relatedTarget }: FocusEvent) => {
       // On its way to another place it is not lost, even if what it leaves goes at once.
       if (relatedTarget) focused = null
@@ -53,6 +57,7 @@ export function useKeptFocus(): void {
     })
 
     document.addEventListener('mousedown', press)
+    document.addEventListener('click', click, true)
     document.addEventListener('focusin', enter)
     // Ahead of the views, which may change at that very moment.
     document.addEventListener('focusout', leave, true)
@@ -64,6 +69,7 @@ export function useKeptFocus(): void {
     })
     return () => {
       document.removeEventListener('mousedown', press)
+      document.removeEventListener('click', click, true)
       document.removeEventListener('focusin', enter)
       document.removeEventListener('focusout', leave, true)
       observer.disconnect()

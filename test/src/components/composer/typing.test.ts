@@ -38,7 +38,7 @@ test('typing goes on in the box after a switch or the open chat was clicked, and
   await page.waitForSelector(named('Hide schedule'))
   for (const dialog of ['Find Files', 'Settings']) {
     await press(page, dialog)
-    await page.waitForSelector('[role=dialog]')
+    await page.waitForSelector('.dim > [role=dialog]')
     await page.keyboard.press('Escape')
     await page.waitForSelector('#composer:focus')
   }
