@@ -85,6 +85,13 @@ const ACTIONS: Record<DropTargetKind, Partial<Record<DragPayload['kind'], DropAc
   browser: {
     files: { label: 'Files cannot be opened in the browser — drop them on a chat instead' },
     url: { label: 'Open link in browser', run: (state, { text }) => state.navigateBrowser(text) },
+    // Until it is let go, nobody knows whether a text is an address.
+    text: {
+      label: 'Open link in browser',
+      run() {
+        throw new Error('This is no web address. Drop one that begins with https://')
+      },
+    },
   },
   vault: { files: { label: 'Files cannot be dropped on the Vault — drop them on a chat instead' } },
 }

@@ -123,6 +123,12 @@ test('text goes into the box that it falls on, into a new chat, or into a field 
   await expect.poll(() => draftIn(page)).toBe('Some words')
   expect(await chatsOf(bench)).toHaveLength(3)
 
+  await press(page, 'Show browser')
+  const opened = drop(page, text('https://example.org/a'), '#browser-panel')
+  expect(await opened).toEqual(['Open link in browser', ALLOWED])
+  await drop(page, text('Some words'), '#browser-panel')
+  await see(page, 'This is no web address')
+
   const search = await middleOf(page, '.sidebar input')
   for (const step of ['dragEnter', 'dragOver', 'drop'] as const)
     await page.mouse[step](search, text('sought'))
