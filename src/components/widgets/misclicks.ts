@@ -43,6 +43,3 @@ export function useMisclickGuard(shown: string) {
     if (isByMouse && event.timeStamp - since.current < REACTION) event.stopPropagation()
   }
 }
-
-/** By now every button acts so; this goes with its last caller. */
-export const onFirstClick = (act: () => unknown) => () => void act()
