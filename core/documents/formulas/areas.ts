@@ -4,7 +4,7 @@ import type { Range } from '../patch/cells.ts'
 import { CELL } from './formula-grammar.ts'
 
 /** A part of a sheet. Without a name it is the one that holds the formula; "jan:mar" are all from one to the other. */
-interface Area extends Range {
+export interface Area extends Range {
   sheet?: string
 }
 

@@ -96,8 +96,8 @@ export class Calculator {
     return cells
   }
 
-  #valueAt(sheet: string, row: number, column: number): Value {
-    const cell = this.#cellsOf(sheet).get(row)?.get(column)
+  #valueAt(sheet: string, row: number, column: number, cells = this.#cellsOf(sheet)): Value {
+    const cell = cells.get(row)?.get(column)
     if (!cell || (this.#isSubtotal && SUBTOTAL.test(cell.formula ?? ''))) return null
     if (!cell.isPending) return storedValue(cell)
     const known = this.#results.get(cell)
@@ -178,9 +178,11 @@ export class Calculator {
   #valuesIn(sheet: string, { from, to }: Range): Value[] {
     this.#reads += (to.row - from.row + 1) * (to.col - from.col + 1)
     if (this.#reads > MAX_READS) unknown()
+    const cells = this.#cellsOf(sheet)
     const values: Value[] = []
     for (let row = from.row; row <= to.row; row++)
-      for (let column = from.col; column <= to.col; column++) values.push(this.#valueAt(sheet, row, column))
+      for (let column = from.col; column <= to.col; column++)
+        values.push(this.#valueAt(sheet, row, column, cells))
     return values
   }
 

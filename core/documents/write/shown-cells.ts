@@ -1,6 +1,7 @@
 import { type Cell, colName, type DocumentSheet } from '../../../common/documents.ts'
-import { areasIn, areasOn, withoutTexts } from '../formulas/areas.ts'
+import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
+import { fractionCells } from '../formulas/fraction-cells.ts'
 import { knownResults } from '../formulas/known-results.ts'
 import { summedAbove } from '../rows/sheet-lists.ts'
 
@@ -27,26 +28,9 @@ export interface ShownCell extends Omit<Cell, 'v'> {
 
 /** Gives the cells of a column of one of these sheets. */
 export function cellsAsShown(sheets: DocumentSheet[]): (sheet: DocumentSheet, col: number) => ShownCell[] {
-  const rowsOf = new Map(sheets.map(({ name, rows }) => [name.toLowerCase(), rows] as const).reverse())
   const resultOf = knownResults(sheets)
   const isCalculated = calculatedCells(sheets)
-
-  const fractions = new Map<Cell, boolean>()
-  function isFraction(cell: Cell, sheet: string): boolean {
-    const known = fractions.get(cell)
-    if (known !== undefined) return known
-    // For a formula that reads itself
-    fractions.set(cell, typeof cell.v === 'number' && cell.v % 1 !== 0)
-    const reads = cell.f ? [...areasIn(withoutTexts(cell.f))] : []
-    const isMade = reads.some(({ sheet: from = sheet, ...area }) =>
-      rowsOf
-        .get(from.toLowerCase())
-        ?.slice(area.from.row, area.to.row + 1)
-        .some((cells) => cells.slice(area.from.col, area.to.col + 1).some((cell) => isFraction(cell, from))),
-    )
-    if (isMade) fractions.set(cell, true)
-    return fractions.get(cell)!
-  }
+  const isFraction = fractionCells(sheets)
 
   return ({ name, rows }, col) =>
     rows.map((cells, row) => {
@@ -59,7 +43,7 @@ export function cellsAsShown(sheets: DocumentSheet[]): (sheet: DocumentSheet, co
         isCount: COUNTING.test(f),
         isProduct: PRODUCT.exec(f)?.[1].toUpperCase() === colName(col),
         isCalculated: isCalculated(name, { row, col }),
-        isFraction: isFraction(cell, name),
+        isFraction: isFraction(name, { row, col }),
       }
     })
 }

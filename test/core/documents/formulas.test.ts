@@ -194,3 +194,15 @@ test('days are days in a new workbook, and so is what is calculated from them', 
   expect(sheets[0].rows[1][3].numFmt).toBe('0')
   expect(sheets[0].rows[2].map(({ v, fmt }) => fmt ?? v)).toEqual(['2026-02-31', '', 'date', 'date', 7])
 })
+
+test('a workbook is written whose first sheet ends a chain of thousands of formulas', async () => {
+  const months = Array.from({ length: 9 }, (_, month) =>
+    Array.from({ length: 400 }, (_, row) => [row ? `=A${row}+1` : month ? `=M${month - 1}!A400+1` : 0.5]),
+  )
+  const sheets = [[['Balance'], ['=M8!A400']], ...months].map((rows, i) => ({
+    name: i ? `M${i - 1}` : 'All',
+    rows,
+  }))
+  const bytes = await renderDocument(validateSpec('xlsx', { sheets }, 'Balance'))
+  expect(readOfficeBuffer(bytes, 'xlsx').sheets).toHaveLength(10)
+})
