@@ -111,7 +111,8 @@ export interface CompletionResult {
   reasoning: string
   reasoningDetails: unknown[]
   /** `args` is JSON text, as streamed. */
-  toolCalls: { id: string; name: string; args: string }[]
+  /** `isWritten`: the program found it in the text. Servers of this PC look for calls there, too. */
+  toolCalls: { id: string; name: string; args: string; isWritten?: true }[]
   usage: Usage
   finishReason: string | null
   shortfall?: Shortfall

@@ -8,6 +8,12 @@ import { hideSecrets, hideSecretsInError } from '../system/hide-secrets.ts'
 import { inTime } from './in-time.ts'
 import { canTake, riskOf } from './tool-arguments.ts'
 
+const REPEATED = {
+  note: 'Such a call stands in a text that the model was given, so it may only be repeating it.',
+  /** A yes counts for this one call. */
+  labels: { allow: 'Allow', deny: 'Deny' },
+}
+
 /** The longest wait that a timer takes: 24 days. */
 const NO_LIMIT = 2 ** 31 - 1
 
@@ -20,6 +26,8 @@ interface CallOptions {
   turn?: Promise<unknown>
   /** Shared by the calls of an answer: their questions come in call order, however long each takes to be worded. */
   asking?: Limiter
+  /** Such a call stands in a text that the model was given: it may only repeat it, and the person is asked. */
+  mayBeRepeated?: boolean
   /** The person is about to be asked, in the question of this id. */
   onAsking?(approvalId: string): void
   /** The person has said yes. The call may still wait for its turn. */
@@ -67,11 +75,12 @@ async function isAllowed(
   tool: ToolDefinition,
   given: ToolArgs,
   ctx: CallerContext,
-  { signal, turn, asking = new Limiter(1), onAsking, onAllowed }: CallOptions & { signal: AbortSignal },
+  options: CallOptions & { signal: AbortSignal },
 ): Promise<boolean> {
+  const { signal, turn, asking = new Limiter(1), mayBeRepeated, onAsking, onAllowed } = options
   const args = tool.redactArgs?.(given) ?? given
   const risk = riskOf(tool, args, { ...ctx, app })
-  if (!app.approvals.needed(tool.name, risk, ctx)) return true
+  if (!mayBeRepeated && !app.approvals.needed(tool.name, risk, ctx)) return true
   await tool.mustBePossible?.({ ...ctx, app, signal })
   if (tool.asksInTurn || tool.beforeApproval) await turn
   try {
@@ -80,12 +89,16 @@ async function isAllowed(
     // The person is asked also when nothing could be got ready.
   }
   const question = await asking.run(async () => {
-    const summary = tool.summary
+    const about = tool.summary
       ? await tool.summary(args, { ...ctx, app })
       : lines(oneLine(tool.label?.(args) ?? ''), Object.keys(args).length > 0 && plainRows(args))
+    const summary = lines(mayBeRepeated && REPEATED.note, about)
+    const labels = mayBeRepeated ? REPEATED.labels : undefined
     const id = uid('ap_')
     onAsking?.(id)
-    return { answer: app.approvals.request({ id, tool: tool.name, risk, args, summary, ctx, signal }) }
+    return {
+      answer: app.approvals.request({ id, tool: tool.name, risk, args, summary, labels, ctx, signal }),
+    }
   })
   const answer = await question.answer
   // An open question that a stop takes back was not denied by anybody.

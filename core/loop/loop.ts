@@ -9,7 +9,6 @@ import type { CompleteOptions } from '../models/complete.ts'
 import { putAsText } from '../models/files-as-text.ts'
 import { ownNote } from '../models/origins.ts'
 import { noUsage } from '../models/usage.ts'
-import { isQuoted } from './quoted-calls.ts'
 import { watchForRepetition } from './repetition.ts'
 import { keepsOrder, readsOutside, runTools } from './run-tools.ts'
 import { streamInto } from './stream-parts.ts'
@@ -150,15 +149,12 @@ async function ask(options: LoopOptions, usage: Usage, { withTools = true } = {}
   return { answer, offered: request!.offered }
 }
 
-async function streamAnswer(options: LoopOptions, call: CompleteOptions) {
-  const { app, ctx, sink, signal, tools, messages } = options
+async function streamAnswer({ app, ctx, sink, signal, tools }: LoopOptions, call: CompleteOptions) {
   const { tools: offered = [] } = call
   const names = [...offered.map((tool) => tool.function.name), ...tools.map(({ name }) => name)]
   // A model that was given no tools writes about them at most. To sum up it gets none, and may call on all the same.
   const callable = call.tools?.length === 0 ? [] : [...new Set(names)]
-  // The request may have left out what the model repeats from an earlier answer.
-  const isGiven = (name: string) => isQuoted(name, [...call.messages, ...messages])
-  const { close, endText, onRestart, ...callbacks } = streamInto(sink, callable, isGiven)
+  const { close, endText, onRestart, ...callbacks } = streamInto(sink, callable)
   // Nobody reads along with an agent, and it outlasts a connection that is lost. The person loses no answer to agents.
   const all = { ...callbacks, [ctx.isAgent ? 'onRestart' : 'onOutOfRoom']: onRestart }
   try {

@@ -1,30 +1,67 @@
-/** A text that a model repeats may hold a tool call of whoever wrote it. */
-import type { ModelMessage } from '../../common/models/models.ts'
+/**
+ * A text that a model translates or corrects may hold a tool call of whoever wrote it. The model repeats it, and it is
+ * read out of the answer as if the model had made it.
+ */
+import type { CompletionResult, ModelMessage } from '../../common/models/models.ts'
+import { recordOf } from '../../common/records.ts'
+import { asText } from '../../common/text.ts'
+import type { ToolCategory, ToolDefinition } from '../../common/tools.ts'
+import { readWritten } from './fit-arguments.ts'
 
-/** What stands between the name of a field and its value in JSON or in a tag, and in either once it was escaped. */
-const MARK = /[:=]|&#?\w+;|\\u00\w\w|%\w\w/g
-/** All that depends on how a text is spaced, quoted and broken into lines. */
-const FORM = /\\[nrt]|[^\p{L}\p{N}:]/gu
+/** These are told in words what to do or to keep, and a translation changes words. */
+const IN_WORDS: ToolCategory[] = ['agents', 'memory', 'mcp']
 
-const bare = (text: string) => text.normalize('NFKC').toLowerCase().replace(MARK, ':').replace(FORM, '')
+/** A sign as addresses, JSON and pages write it. */
+const ESCAPED = /(?:%|\\u00|&#x)([\da-f]{2});?/g
+/** What parts names and values, in whatever way a call is written. */
+const MARKS = /(?:&#?\w+;|[:=()[\]{}<>"'`|&])+/g
+/** All else that depends on how a text is spaced, quoted and broken into lines. */
+const FORM = /(?:\\[nrt]|[^\p{L}\p{N}:])+/gu
+/** Characters by which a long value is known. */
+const ENOUGH = 500
+
+/** A text as nothing but names and values, with a colon behind each. */
+const parted = (text: string): string =>
+  `${text}:`
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(ESCAPED, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/^[>\s]+/gm, '')
+    .replace(MARKS, ':')
+    .replace(FORM, '')
+    .replace(/:+/g, ':')
+    .replace(/^:/, '')
 
 /** Says of a summary, or of the beginning of a long result, where the rest can be read. */
 const SHORTENED = 'Use recall_tool_result'
 
-/**
- * Whether a call of this tool stands in what a model was given. What it was called with does not count: that changes
- * when a text is translated or corrected.
- */
-export function isQuoted(tool: string, given: ModelMessage[]): boolean {
-  const call = new RegExp(`(?:name|function):+${bare(tool)}`)
+const textsOf = ({ content }: ModelMessage): string[] =>
+  typeof content === 'string' ? [content] : content.flatMap((part) => (part.type === 'text' ? part.text : []))
+
+/** Whether a call stands in what a model was given, with the same arguments where a translation keeps them. */
+export function isQuoted(
+  { name, args }: CompletionResult['toolCalls'][number],
+  { category }: ToolDefinition,
+  given: ModelMessage[],
+): boolean {
+  const tool = parted(name)
+  const values = Object.entries(recordOf(readWritten(args))).map(([key, value]) => ({
+    key: parted(key),
+    value: parted(asText(value)).slice(0, ENOUGH),
+  }))
+  const keys = values.map(({ key }) => key).join('|') || '$'
+  const signs = [`(?:name|function):${tool}|${tool}(?:[^:]+:){0,3}(?:${keys})`]
+  if (!IN_WORDS.includes(category))
+    signs.push(...values.map(({ key, value }) => `${key}(?:[^:]+:){0,2}${value}`))
+  const patterns = signs.map((sign) => new RegExp(sign))
+
   // What the model said itself may be the last that is left of a text. By itself it may show its own calls at any time.
-  const isWhole = !given.some(({ content }) => typeof content === 'string' && content.includes(SHORTENED))
-  return given.some(({ role, content }) => {
-    if (role === 'assistant' && isWhole) return false
-    if (typeof content === 'string') return call.test(bare(content))
-    // What a file says that goes as it is, only the model knows.
-    return content.some(
-      (part) => part.type === 'file' || (part.type === 'text' && call.test(bare(part.text))),
-    )
-  })
+  const isWhole = !given.some((message) => textsOf(message).some((text) => text.includes(SHORTENED)))
+  return given
+    .filter(({ role }) => role !== 'assistant' || !isWhole)
+    .flatMap(textsOf)
+    .some((text) => {
+      const names = parted(text)
+      return patterns.every((pattern) => pattern.test(names))
+    })
 }

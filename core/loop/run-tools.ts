@@ -34,6 +34,7 @@ export async function runTools(
   const { app, ref, info, helper, messages, tools, sink, signal } = options
   const ctx = { ...options.ctx, answeredAt: Date.now() }
   const { content, toolCalls } = answer
+  const given = [...messages]
   const reasoningDetails =
     ref.provider === 'openrouter' && answer.reasoningDetails.length ? answer.reasoningDetails : undefined
   messages.push({
@@ -58,6 +59,7 @@ export async function runTools(
       runStep({
         app,
         call,
+        given: ref.provider === 'local' || call.isWritten ? given : [],
         tools,
         ctx,
         sink,

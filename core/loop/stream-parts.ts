@@ -21,22 +21,17 @@ interface PartStream extends Required<Omit<AnswerCallbacks, 'onOutOfRoom'>> {
 
 /**
  * Shows one model call as it streams: its words, its thoughts, and the tools that the model's server runs itself.
- * `callable` are the tools that the model may call; of one that `isQuoted`, it only repeats a call.
+ * `callable` are the tools that the model may call.
  */
-export function streamInto(
-  sink: Sink,
-  callable: string[] = [],
-  isQuoted = (_name: string) => false,
-): PartStream {
+export function streamInto(sink: Sink, callable: string[] = []): PartStream {
   let text: number | undefined
   let reasoning: number | undefined
   const serverTools = new Map<string, number>()
   const open = new Set<number>()
-  const say = (piece: string) => {
+  const words = new CallFilter(callable, (piece) => {
     text ??= sink.addPart({ type: 'text', text: '' })
     sink.appendText(text, piece)
-  }
-  const words = new CallFilter(callable, say, isQuoted)
+  })
   const onReasoning = (piece: string) => {
     reasoning ??= sink.addPart({ type: 'reasoning', text: '' })
     sink.appendText(reasoning, piece)

@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import type { ToolPart } from '../../common/chats/messages.ts'
 import { errorText } from '../../common/errors.ts'
 import type { Limiter } from '../../common/limits.ts'
-import type { CompletionResult } from '../../common/models/models.ts'
+import type { CompletionResult, ModelMessage } from '../../common/models/models.ts'
 import { explainError, makeIdempotencyKey, type RecoveryCard } from '../../common/recovery.ts'
 import { lines, truncate } from '../../common/text.ts'
 import type {
@@ -16,6 +16,7 @@ import type {
 import { shownPictures, UNSEEN_PICTURE } from '../uploads/pictures.ts'
 import { callTool } from './call-tool.ts'
 import { TIME_LIMIT } from './in-time.ts'
+import { isQuoted } from './quoted-calls.ts'
 import { extractCandidates } from './sources.ts'
 import { spilledText, spillToolResult } from './spill.ts'
 import { readArguments, riskOf } from './tool-arguments.ts'
@@ -30,6 +31,8 @@ export const STOPPED = 'Stopped by the user.'
 interface ToolCallOptions {
   app: App
   call: CompletionResult['toolCalls'][number]
+  /** What the model was given, where its calls are read out of its text. */
+  given?: ModelMessage[]
   tools: ToolDefinition[]
   ctx: CallerContext
   sink: Sink
@@ -114,7 +117,7 @@ function whyDenied({ ctx, signal }: ToolCallOptions): string | undefined {
 }
 
 async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<Ending> {
-  const { app, ctx, signal, risk, turn, asking, update } = step
+  const { app, call, given = [], ctx, signal, risk, turn, asking, update } = step
   const { timeoutMs = TIME_LIMIT } = tool
   const denied = (): Ending => ({ status: 'denied', text: DENIED, reason: whyDenied(step) })
   let isWaiting = true
@@ -125,6 +128,7 @@ async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<En
       timeoutMs,
       turn,
       asking,
+      mayBeRepeated: isQuoted(call, tool, given),
       onAsking(approvalId) {
         isAsking = true
         update({ status: 'awaiting_approval', risk, approvalId })

@@ -5,7 +5,7 @@ import { isRecord } from '../../common/records.ts'
 
 type Call = CompletionResult['toolCalls'][number]
 /** Nothing where what was written is no call. */
-type WrittenCall = Omit<Call, 'id'> | undefined
+type WrittenCall = Pick<Call, 'name' | 'args'> | undefined
 
 /** What stands around a call, without spaces. */
 const WRAPPERS = ['```json', '```xml', '```tool_call', '```', '<tool_call>', '<tools>', '[']
@@ -48,7 +48,7 @@ export function writtenCalls(text: string, names: string[]): Call[] {
   const bare = text.trim().replace(EDGES, '')
   const calls = bare.startsWith('<') ? readMarked(bare) : readRecords(bare)
   const isSound = calls.every((call) => call && names.includes(call.name))
-  return isSound ? calls.map((call, i) => ({ id: `call_${Date.now()}_${i}`, ...call! })) : []
+  return isSound ? calls.map((call, i) => ({ id: `call_${Date.now()}_${i}`, ...call!, isWritten: true })) : []
 }
 
 function readMarked(text: string): WrittenCall[] {
@@ -102,15 +102,13 @@ function callsBegin(said: string, text: string, names: string[]): number {
 export class CallFilter {
   #names: string[]
   #say: (text: string) => void
-  #isQuoted: (name: string) => boolean
   #held = ''
   /** What was let through. */
   #said = ''
 
-  constructor(names: string[], say: (text: string) => void, isQuoted: (name: string) => boolean) {
+  constructor(names: string[], say: (text: string) => void) {
     this.#names = names
     this.#say = say
-    this.#isQuoted = isQuoted
   }
 
   hear(piece: string): void {
@@ -130,10 +128,9 @@ export class CallFilter {
     return text
   }
 
-  /** Ends the text: its words, and the model's own calls behind them. Without any, all of it is said. */
+  /** Ends the text: its words, and the calls behind them. Without any, all of it is said. */
   end(): { words: string; calls: Call[] } {
-    const written = writtenCalls(this.#held, this.#names)
-    const calls = written.some(({ name }) => this.#isQuoted(name)) ? [] : written
+    const calls = writtenCalls(this.#held, this.#names)
     if (calls.length) this.#held = ''
     else this.open()
     return { words: this.#said.trim(), calls }

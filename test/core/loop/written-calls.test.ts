@@ -13,14 +13,10 @@ function hear(text: string, tools = TOOLS) {
   let said = ''
   let heard = 0
   let firstSaidAt = -1
-  const filter = new CallFilter(
-    tools,
-    (piece) => {
-      if (!said) firstSaidAt = heard
-      said += piece
-    },
-    () => false,
-  )
+  const filter = new CallFilter(tools, (piece) => {
+    if (!said) firstSaidAt = heard
+    said += piece
+  })
   for (const letter of text) {
     heard++
     filter.hear(letter)
