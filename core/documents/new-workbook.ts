@@ -2,7 +2,7 @@ import { type Cell, type DocumentSheet, dayNumber, dayText } from '../../common/
 import { withoutBoldMarks } from '../../common/marked-text.ts'
 import { type DecimalSign, unitOf } from '../../common/written/numbers.ts'
 import { showDays } from './calculated-days.ts'
-import { checkAmount, checkOwnCell, checkThousands } from './edits/cell-edits.ts'
+import { calculableCell, checkOwnCell, checkThousands } from './edits/cell-edits.ts'
 import { areasOn } from './formulas/areas.ts'
 import { calculatedCells } from './formulas/calculated-cells.ts'
 import { headerRow } from './header-row.ts'
@@ -54,11 +54,9 @@ function readDays(rows: Cell[][], header: number): void {
 
 function readNumber(cell: Cell, isNeeded: boolean, usual?: DecimalSign): void {
   const text = String(cell.v)
-  if (!isNeeded && !NUMBER.test(text) && !isMoney(cell)) return
-  const amount = writtenAmount(text, usual)
-  if (amount) return void Object.assign(cell, amount)
-  checkThousands(text)
-  if (isNeeded && text) checkAmount(text)
+  if (isNeeded) Object.assign(cell, calculableCell(text, usual))
+  else if (NUMBER.test(text) || isMoney(cell))
+    Object.assign(cell, writtenAmount(text, usual) ?? checkThousands(text))
 }
 
 const isMoney = ({ v, f }: Cell) => !f && typeof v === 'string' && /[^%]/.test(unitOf(v) ?? '')

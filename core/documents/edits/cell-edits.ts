@@ -3,6 +3,7 @@ import { type Cell, cellRef, dayNumber, dayText } from '../../../common/document
 import { isRecord } from '../../../common/records.ts'
 import { asText } from '../../../common/text.ts'
 import { DAY } from '../../../common/time.ts'
+import type { DecimalSign } from '../../../common/written/numbers.ts'
 import { readsItself } from '../formulas/circles.ts'
 import { listOf, normCell, parseRef, refuse } from '../model.ts'
 import type { CellPlace } from '../patch/cells.ts'
@@ -33,9 +34,9 @@ export function cellPlace(op: Op): { sheet: unknown; row: number; col: number } 
 
 /**
  * What stands in a cell after an edit. Models write numbers and dates as texts: where one replaces a number or a
- * date, or continues a column of them, it becomes one that formulas can use.
+ * date, or continues a column of them, or formulas calculate with it, it becomes one that they can use.
  */
-export function newCell(op: Op, old: Cell, above?: Cell): Cell {
+export function newCell(op: Op, old: Cell, above: Cell | undefined, isCalculated: () => boolean): Cell {
   const value = op.value ?? op.v
   const f = op.formula ?? op.f
   if (f != null) {
@@ -45,7 +46,9 @@ export function newCell(op: Op, old: Cell, above?: Cell): Cell {
       : refuse(`${f} is no formula. Write it as in English Excel, such as =SUM(B2:B5).`)
   }
   const like = old.v === '' && !old.f ? above : old
-  const typed = typeof value === 'string' && like ? typedCell(value.trim(), like) : undefined
+  const text = typeof value === 'string' ? value.trim() : ''
+  const typed =
+    (like && typedCell(text, like)) ?? (isAmount(text) && isCalculated() ? calculableCell(text) : undefined)
   return shownLike(like, typed ?? normCell(value), like === above)
 }
 
@@ -70,8 +73,8 @@ function shownLike(old: Cell | undefined, cell: Cell, isAbove = false): Cell {
 }
 
 /** A cell of a new row, given as a value or as a record. */
-export const newRowCell = (value: unknown, above?: Cell): Cell =>
-  isRecord(value) ? normCell(value) : newCell({ value }, { v: '' }, above)
+export const newRowCell = (value: unknown, above: Cell | undefined, isCalculated: () => boolean): Cell =>
+  isRecord(value) ? normCell(value) : newCell({ value }, { v: '' }, above, isCalculated)
 
 export const givenRow = (op: Op): unknown[] =>
   listOf(op.row ?? op.values ?? op.cells ?? [], 'add_row needs a row array.')
@@ -116,8 +119,17 @@ function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefine
   checkAmount(text)
 }
 
-/** Formulas pass over amounts that are written as texts. */
-export function checkAmount(text: string): void {
+/** A text with which formulas calculate: they would pass over an amount in it. `usual` is the sign before decimals. */
+export function calculableCell(text: string, usual?: DecimalSign): Cell | undefined {
+  const amount = writtenAmount(text, usual)
+  if (amount) return amount
+  checkThousands(text)
+  checkAmount(text)
+}
+
+const isAmount = (text: string) => !!writtenAmount(text) || WRITTEN_NUMBER.test(text)
+
+function checkAmount(text: string): void {
   if (WRITTEN_NUMBER.test(text))
     refuse(`"${text}" would be a text among numbers. Give the bare number, such as 1234.5.`)
 }

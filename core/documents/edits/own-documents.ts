@@ -4,6 +4,7 @@ import { isTableRow } from '../../../common/markdown.ts'
 import { countNoun } from '../../../common/text.ts'
 import { showDays } from '../calculated-days.ts'
 import { areasOn } from '../formulas/areas.ts'
+import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from '../model.ts'
 import { placeForRow } from '../rows/new-row.ts'
 import { addToRows, shiftSheet } from '../rows/row-cells.ts'
@@ -61,7 +62,8 @@ function setCell(ir: DocumentIr, op: Op): string {
   while (rows.length <= row) rows.push([])
   while (rows[row].length <= col) rows[row].push({ v: '' })
   const old = rows[row][col]
-  rows[row][col] = newCell(op, old, rows[row - 1]?.[col])
+  const isCalculated = () => calculatedCells(ir.sheets)(name, { row, col })
+  rows[row][col] = newCell(op, old, rows[row - 1]?.[col], isCalculated)
   checkNames(rows[row][col], sheetNames(ir))
   checkOwnCell(rows[row][col], { row, col }, areasOn(name))
   forgetResults(ir)

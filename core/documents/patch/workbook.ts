@@ -2,6 +2,7 @@
 import { type Cell, cellRef, cellText } from '../../../common/documents.ts'
 import { cellPlace, checkOwnCell, findNamed, givenRow, newCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
+import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { isSpilling } from '../formulas/later-functions.ts'
 import { importedCell } from '../import.ts'
 import { checkNames, refuse } from '../model.ts'
@@ -55,7 +56,8 @@ export function setCell(book: Book, op: Op): string {
     storedRow(book, sheet, row).find(({ column }) => column === col),
   )
   const oldCell = cellOf(book, old) ?? { v: '' }
-  const cell = newCell(op, oldCell, cellOf(book, above))
+  const isCalculated = () => calculatedCells([rowsOf(book, sheet)])(sheet.name, { row, col })
+  const cell = newCell(op, oldCell, cellOf(book, above), isCalculated)
   if (cell.f) checkOwnCell(cell, { row, col }, namedAreas(book.file.parts, book, sheet.name).areasOf)
   const around = styleAround(book.file.xml(sheet.part), { row, col }) ?? styleLike(above, cell)
   checkMerged(book.file.xml(sheet.part), [{ row, col }])

@@ -3,6 +3,7 @@ import { type Cell, cellRef } from '../../../common/documents.ts'
 import { givenRow, newRowCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
+import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { readsItself } from '../formulas/circles.ts'
 import { moveFormula } from '../formulas/formulas.ts'
 import { refuse } from '../model.ts'
@@ -69,10 +70,12 @@ function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace, replaced: (strin
       ? calculatedCell(rows, beside, col, place, replaced[col])
       : undefined,
   )
+  const around = beside < at ? rows.slice(0, at).reverse() : rows.slice(at + 1)
   const cells = calculated.map((own, col): Cell => {
     const value = given[col] ?? ''
     if (value === '') return isFilled(prepared[col]) ? prepared[col] : (own ?? { v: '' })
-    const cell = newRowCell(value, like[col])
+    const near = around.find((cells) => isFilled(cells?.[col]))?.[col]
+    const cell = newRowCell(value, near, () => calculatedCells([sheet])(sheet.name, { row: at, col }))
     // Models guess the number of the row.
     return own?.f && cell.f && withoutRows(cell.f) === withoutRows(own.f) ? { ...cell, f: own.f } : cell
   })

@@ -652,6 +652,17 @@ test.each([
   expect(changed.sheets[0].rows[1]).toEqual([expected])
 })
 
+test('an amount is a number where formulas calculate with it, and a text elsewhere', () => {
+  const rows = [['Paid', 'Note'], ['', ''], ['', ''], ['=SUM(A2:A3)']]
+  const ir = validateSpec('xlsx', sheet(rows), 'Costs')
+  const set = (col: 'A' | 'B', value: string) =>
+    applyOps(ir, [{ op: 'set_cell', cell: `${col}3`, value }]).ir.sheets[0].rows[2]['AB'.indexOf(col)].v
+  expect(set('A', '$850.50')).toBe(850.5)
+  expect(set('A', 'free')).toBe('free')
+  expect(set('B', '$850.50')).toBe('$850.50')
+  expect(() => set('A', '4,750')).toThrow('would be a text among numbers')
+})
+
 test('30 for a share is never 3000%', () => {
   const rate = { v: 0, f: '=A2/2', numFmt: '0%' }
   const ir = validateSpec('xlsx', sheet([['Share'], [{ v: 0.25, numFmt: '0%' }], [rate]]), 'Shares')

@@ -266,6 +266,18 @@ test.each([
     'Thu|Power||80',
   ],
   [
+    'with an amount as a text below a missing one, in its currency',
+    [
+      ['Item', 'Planned', 'Paid', 'Tips', 'In'],
+      ['Rent', 900, 880, '', 'CHF'],
+      ['Music', 300, '', '', 'EUR'],
+      ['Total', '=SUM(B2:B3)', '=SUM(C2:C3)', '=SUM(D2:D3)'],
+    ],
+    { row: ['Flowers', '50 €', '45,50 €', '3 €', 'EUR'] },
+    '4, between "Music" and "Total"; B5, C5, D5 count it',
+    'Flowers|50|45.5|3|EUR',
+  ],
+  [
     'below all entries, with a text where they have numbers',
     [
       ['Name', 'Phone'],

@@ -154,6 +154,13 @@ test('a new row neither parts the table beside its own nor repeats what stands t
   expect(diff).toContain('between "Rent" and "Food"')
 })
 
+test('an amount is a number where a total counts it, also below empty cells', () => {
+  const names = ['Item', 'Rent', 'Food'].map((name, i) => row(i + 1, text(`A${i + 1}`, name)))
+  const total = row(4, '<c r="B4"><f>SUM(B2:B3)</f></c>')
+  const { sheet } = editSheet([...names, total].join(''), { op: 'set_cell', cell: 'B3', value: '39,90 €' })
+  expect(sheet).toMatch(/<c r="B3"[^>]*><v>39.9<\/v>/)
+})
+
 test('the first entry of a list does not look like the names of its columns', () => {
   const names = row(1, text('A1', 'Name') + text('B1', 'Phone'))
   const cells = (first: string, second: string) =>
