@@ -1,11 +1,11 @@
 /**
  * How a column looks, by what its cells show:
  * 1. It is as wide as the longest of them.
- * 2. Its numbers are written alike, with decimals where one of them has some. A total may have them alone.
+ * 2. Its numbers are written alike, with as many decimals as one of them has. A total may have them alone.
  */
 import { isDateFormat } from '../date-formats.ts'
 import { givenFormat } from '../given-formats.ts'
-import type { Style } from './cell-styles.ts'
+import { DECIMALS, type Style } from './cell-styles.ts'
 import { lettersIn } from './letters.ts'
 import type { ShownCell } from './shown-cells.ts'
 
@@ -39,19 +39,24 @@ export function looksOf(cells: ShownCell[], header: number): Style[] {
     entries.some(({ isProduct }) => isProduct) ||
     (!entries.some(({ isTotal }) => isTotal) && (areSome(typed, /./) || areSome(numbers, /%/)))
   const [money, ...others] = new Set(typed.map(({ numFmt = '' }) => givenFormat(numFmt)))
-  const alike = isMixed ? [] : numbers.filter(({ numFmt }) => !numFmt)
+  const alike = isMixed ? [] : numbers.filter(({ numFmt, isCount }) => !numFmt && !isCount)
   const common = others.length ? undefined : money
   const usual = common ?? numbersLook(alike, entries)
   const areAtEnd = sidesOf(cells.slice(header + 1))
   const isAtEnd = areAtEnd.find((side) => side !== undefined)
   return cells.map((cell, row) => {
-    if (row === header) return isDate(cell) ? 'headerDate' : isAtEnd ? 'headerOfNumbers' : 'header'
+    if (row === header) return isDate(cell) ? 'headerDate' : headerLook(cell, isAtEnd)
     const own = ownLook(cell)
     if (row < header) return own ?? numbersLook([cell], cells.slice(0, header))
     if (own) return own === 'plain' && areAtEnd[row - header - 1] ? 'plainAtEnd' : own
+    if (cell.isCount) return numbersLook([cell], entries)
     return !common && (isMixed || cell.isTotal) ? numbersLook([...alike, cell], entries) : usual
   })
 }
+
+/** Texts stand where their language begins. A number above marks, such as a day, stands where these do. */
+const headerLook = ({ v }: ShownCell, isAtEnd?: boolean): Style =>
+  isAtEnd ? 'headerOfNumbers' : typeof v === 'number' ? 'headerAtStart' : 'header'
 
 /**
  * Whether each text stands at the end, as numbers do. Those of one stretch stand on one side; one without any number, as
@@ -94,8 +99,9 @@ function numbersLook(cells: ShownCell[], others: ShownCell[]): Style {
   // Where a result should be 0, a tiny number may remain.
   const isTiny = (value: number, i: number) => value > 0 && value <= 1e-5 && !cells[i].f
   if (values.some((value, i) => value >= 1e15 || isTiny(value, i))) return 'powers'
-  // Somebody who types 0.125 wants to see it.
-  if (cells.some(({ f }, i) => !f && Number(values[i].toFixed(2)) !== values[i])) return 'number'
+  const typed = values.filter((_, i) => !cells[i].f)
+  const decimals = DECIMALS.find((count) => typed.every((value) => Number(value.toFixed(count)) === value))
+  if (decimals !== 2) return decimals ? `decimal${decimals}` : 'number'
   if (cells.some(({ isFraction, isCount }, i) => values[i] % 1 || (isFraction && !isCount))) return 'decimal'
   if (values.some((value) => value >= 10 ** MOST_DIGITS)) return 'digits'
   const isYear = cells.some(({ f, isCount }) => !f || isCount) && values.every((v) => v >= 1900 && v <= 2100)
@@ -117,6 +123,7 @@ function lengthOf(cell: ShownCell, look: Style): number {
   if (look === 'digits') return String(v).length
   if (look === 'number' || look === 'powers') return Math.min(String(v).length, MOST_DIGITS)
   if (look === 'percent') return AMOUNT.format(v * 100).length + 1
+  if (look.startsWith('decimal')) return AMOUNT.format(v).length + Number(look.slice(7) || 2) - 2
   return AMOUNT.format(v).length + (/"(.*)"/.exec(look)?.[1].length ?? 0)
 }
 

@@ -112,9 +112,10 @@ test('numbers read like what they are: amounts alike in their column, and no cou
     ['Planet', 'Mass', 'ISBN', 'Latitude', 'Price'],
     ['Earth', 5.97237e24, 9780441478125, 47.42108, 5],
     ['Mars', 6.4171e23, 9780141439549, 10.9, 2.5],
+    ['Mean', '', '', '=AVERAGE(D2:D3)/7', ''],
   ]
   expect(await formatsOf(facts)).toMatchObject({
-    ...{ B2: '0.00##E+00', C2: '0', D3: 'General', E2: '#,##0.00' },
+    ...{ B2: '0.00##E+00', C2: '0', D3: '#,##0.00000', D4: '#,##0.00000', E2: '#,##0.00' },
   })
   const trip = [
     ['Trip to Lisbon', ''],
@@ -130,13 +131,14 @@ test('numbers read like what they are: amounts alike in their column, and no cou
     ['Monthly', '=-PMT(B3/12,300,B2)'],
   ]
   expect(await formatsOf(loan2)).toMatchObject({ B2: '#,##0' })
-  // One of the cells that a result was made from may get cents later.
+  // One of the cells that a result was made from may get cents later, wherever it stands.
   expect(
     await formatsOf([
-      ['Item', 'Net', 'Twice'],
-      ['Rent', 950.5, '=B2*2'],
+      ['Item', 'Twice', 'Net', 'Weeks'],
+      ['Rent', '=C2*2', '=D2*1', '=ROUNDUP(E2,0)', 950.5],
+      ['Gas', '=C3*2', '=E3-1', 3, { v: 5, numFmt: '$0.00' }],
     ]),
-  ).toMatchObject({ C2: '#,##0.00' })
+  ).toMatchObject({ B2: '#,##0.00', C3: '#,##0.00', D2: 'General' })
 })
 
 test('a year fits on a page, with whole labels, and a month of marks under their days', async () => {
@@ -158,8 +160,8 @@ test('a year fits on a page, with whole labels, and a month of marks under their
   ]
   for (const rows of [year, marks])
     expect((await sheetOf(rows)).sheet).toContain('<pageSetUpPr fitToPage="1"/>')
-  const headers = [...(await sheetOf(marks)).sheet.matchAll(/<c r="(?:B|AF)1" s="(\d+)"/g)]
-  expect(headers.map(([, style]) => style)).toEqual(['1', '1'])
+  const headers = [...(await sheetOf(marks)).sheet.matchAll(/<c r="(?:A|B|AF)1" s="(\d+)"/g)]
+  expect(headers.map(([, style]) => style)).toEqual(['1', '15', '15'])
   // Words stand above their numbers, also in a second table.
   const second = [['Fact', 'Value'], ['Growth', 2], [], ['Month', 'Sold'], [1, 3], [2, 4], [3, 5]]
   const words = [...(await sheetOf(second)).sheet.matchAll(/<c r="A[124]" s="(\d+)"/g)]
