@@ -48,11 +48,12 @@ export interface Shape {
 export const EMU_PER_POINT = 12_700
 /** Points that a box keeps free at both ends together, across and down. */
 const INSETS = { across: 14.4, down: 7.2 }
-/** In sizes of the text: an average letter with some to spare, a line, the room above a bullet, its indent. */
+/** In sizes of the text: an average letter with some to spare, a line, the room above a bullet, its indent, that of "10." */
 const LETTER = 0.52
 const LINE = 1.22
 export const BULLET_GAP = 0.5
 const BULLET_INDENT = 1
+const NUMBER_INDENT = 1.5
 /** Any id of this form will do. */
 const NUMBER_FIELD = '{7B3E5C10-4D2A-4F68-9A51-0C6D8E2F1B34}'
 
@@ -125,7 +126,7 @@ export function paragraphSettings(element: 'pPr' | `lvl${number}pPr`, look: Text
     level = 0,
     gap = bullet ? BULLET_GAP : 0,
   } = look
-  const indent = bullet ? size * BULLET_INDENT * EMU_PER_POINT : 0
+  const indent = bullet ? size * (hasOwnMark ? NUMBER_INDENT : BULLET_INDENT) * EMU_PER_POINT : 0
   const content = [
     `<a:spcBef><a:spcPts val="${Math.round(size * gap * 100)}"/></a:spcBef>`,
     bulletColor ? `<a:buClr><a:srgbClr val="${bulletColor}"/></a:buClr>` : '',
