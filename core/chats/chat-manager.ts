@@ -62,6 +62,8 @@ export class ChatManager {
   /** What is known of the newest talks with their models, by chat. */
   talks = new Map<string, KeptTalk>()
   sentAhead?: SentAhead
+  /** Stopped when the person begins to type, and made anew. */
+  whileNobodyTypes = new AbortController()
 
   constructor(app: App) {
     this.app = app

@@ -49,12 +49,15 @@ export interface SentAhead {
 export async function readAhead(manager: ChatManager, typed: Typed): Promise<{ isSent: boolean }> {
   const { app, talks } = manager
   const { chatId, model, toolsOn } = typed
+  const isOpening = !typed.text?.trim() && !typed.attachmentIds?.length
+  if (!isOpening) {
+    manager.whileNobodyTypes.abort()
+    manager.whileNobodyTypes = new AbortController()
+  }
   const chat = chatId ? manager.chatOf(chatId) : emptyChat(app.store.settings.chatModel)
   const ref = await app.models.resolve(model ?? chat.model)
   if (ref.provider !== 'local' || manager.isBusy(chat.id) || !isNear(app.models.baseFor('local', ref)))
     return { isSent: false }
-
-  const isOpening = !typed.text?.trim() && !typed.attachmentIds?.length
   if (isOpening && (chat.messages.length || !app.models.localLine(ref).isFree || (await savesPower())))
     return { isSent: false }
 

@@ -174,7 +174,11 @@ export class LocalLine {
       }
     })
     this.#asides.add(aside)
-    this.#asidesEnd = Promise.allSettled([before, answer]).then(() => {})
+    const letGo = answer.catch(async () => {
+      // Who drops it for the person waits for that.
+      if (aside.isSent && !aside.drop.signal.aborted) await sleep(LETTING_GO)
+    })
+    this.#asidesEnd = Promise.all([before, letGo]).then(() => {})
     try {
       return await answer
     } catch (error) {

@@ -75,9 +75,10 @@ async function askForItems(app: App, chat: Chat, excerpt: string, exchanges: num
     // A local model has read the chat already, and is asked once. Whatever is no list means "none".
     const which = exchanges === 1 ? 'last exchange' : `last ${exchanges} exchanges`
     const question = `${INSTRUCTIONS}\n\nExtract the to-dos of the ${which} now. Call no tool.`
-    const aside = { once: true, isAside: true, maxTokens: MAX_LOCAL_TOKENS }
+    const { signal } = app.chats.whileNobodyTypes
+    const aside = { once: true, isAside: true, maxTokens: MAX_LOCAL_TOKENS, signal }
     const reply = await app.chats.askInTalk(chat.id, question, { ...aside, meta }).catch((error) => {
-      if (error instanceof GivenUp) missed.set(chat, exchanges)
+      if (error instanceof GivenUp || signal.aborted) missed.set(chat, exchanges)
       return ''
     })
     return listIn(reply, 'items') ?? []

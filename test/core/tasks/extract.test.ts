@@ -4,6 +4,7 @@ import { asksTodos, type Reply } from '../../fakes/model-server.ts'
 import { openPage } from '../../src/page.ts'
 import { type Bench, start } from '../../start.ts'
 
+const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' }
 const items = (...items: unknown[]) => JSON.stringify({ items })
 const asked = ({ model }: Bench) => model.requests.filter(asksTodos)
 
@@ -85,11 +86,14 @@ test('who writes on before a local model has found the to-dos gets them after th
   await using bench = await start({ signedIn: false, findsTodos: true })
   const { app, model } = bench
   const { id } = await bench.post('/api/chats', {
-    model: { provider: 'local', id: 'fake/small-free', server: 'fake' },
+    model: LOCAL,
   })
   model.todos = { text: ['Well', new Promise(() => {})] }
   await bench.ask(id, 'I must call Bob')
   await expect.poll(() => asked(bench)).toHaveLength(1)
+  // At the first key: a search that were stopped only now would hold up the message.
+  await bench.post('/api/chats/read-ahead', { chatId: id, model: LOCAL, text: 'A' })
+  await expect.poll(() => model.readings).toHaveLength(4)
   model.todos = items({ text: 'Call Bob' })
   await bench.ask(id, 'And it rains')
   await expect.poll(() => app.tasks.list()).toMatchObject([{ text: 'Call Bob', sourceQuote: '' }])
