@@ -36,6 +36,11 @@ export interface PagePlace {
   title: string
 }
 
+export interface Typed extends PagePlace {
+  /** What the field holds, where that is not the text. */
+  held?: string
+}
+
 export interface SubmitOutcome extends PagePlace {
   /** The form was seen to go out. Some go in ways that nobody can see. */
   isSeen: boolean
@@ -147,7 +152,7 @@ export interface Browser {
   nameOf(ref: number, options?: InTab): Promise<string>
   click(ref: number, options?: ClickOptions): Promise<PagePlace>
   /** Without a `ref` the text goes where the focus is. */
-  type(ref: number | undefined, text: string, options?: TypeOptions): Promise<PagePlace>
+  type(ref: number | undefined, text: string, options?: TypeOptions): Promise<Typed>
   /** Clicks a button that is to send a form. Fails when the page complains and sends nothing. */
   submit(ref: number, options?: InTab): Promise<SubmitOutcome>
   holdField(ref: number, options?: InTab): Promise<HeldField>

@@ -73,8 +73,10 @@ export const typeText: BrowserTool = {
   timeoutMs: ACTION_TIME,
   async run(args, step) {
     const [ref, text, submit] = [refOf(args), textArgument(args, 'text'), args.submit === true]
-    await step.browser.type(ref, text, { ...step, clear: args.clear !== false, submit })
-    return after(step, `Typed ${text.length} characters into [${ref}]${andEnter(submit)}.`)
+    const clear = args.clear !== false
+    const { held } = await step.browser.type(ref, text, { ...step, clear, submit })
+    const other = held === undefined ? '' : ` The field now holds "${held}".`
+    return after(step, `Typed ${text.length} characters into [${ref}]${andEnter(submit)}.${other}`)
   },
 }
 

@@ -180,6 +180,24 @@ test('a button that lies half below the scroll bar is clicked', async () => {
   expect(await use('click', { ref: 1 })).toContain('Page: Open')
 })
 
+test('a date is typed where its field hears only the keyboard, and a field that holds something else says so', async () => {
+  await open(`<input title=Due value="24/12/2026"><b role=spinbutton contenteditable aria-label=Day>24</b>
+    <input title=Code value=AB oninput="value = value.toUpperCase()"><script>
+    for (const field of document.querySelectorAll('[title=Due], b')) {
+      let digits = ''
+      field.onbeforeinput = (event) => event.preventDefault()
+      field.onkeydown = ({ key }) => {
+        if (/^[0-9]$/.test(key)) digits += key
+        if (digits) field[field.title ? 'value' : 'innerText'] = digits.replace(/^(..)(..)/, '$1/$2/')
+      }
+    }</script>`)
+  expect(await use('type', { ref: 1, text: '05/01/2027' })).toMatch(/^Typed 10 characters into \[1\]\.\n/)
+  const dated = await use('type', { ref: 2, text: '05' })
+  expect(dated).toContain('"Due" value="05/01/2027"')
+  expect(dated).toContain('"Day" value="05"')
+  expect(await use('type', { ref: 3, text: 'xy' })).toMatch(/^Typed .*\. The field now holds "XY"\.\n/)
+})
+
 test('a code is typed into its boxes', async () => {
   const box = '<input maxlength=1 oninput="this.nextElementSibling?.focus()">'
   await open(`${box.repeat(4)}`)
