@@ -167,9 +167,18 @@ const CHANGE = /(?=[a-z][A-Z\d]|[A-Z]\d|\d[a-zA-Z])/g
 const looksRandom = (word: string) =>
   UNBROKEN.test(word) || (word.match(CHANGE)?.length ?? 0) > word.length / 4
 
+/**
+ * What stands behind the name of a secret. Prose and code are read more closely elsewhere: of a failure, a word too many
+ * may be hidden, but no password shown.
+ */
+const NAMED =
+  /((?:passw(?:or)?d|pwd|secret|token|api[ _-]?key|authorization)\s*[:=]\s*)(?!(?:(?:basic|bearer|digest|token) )?\S*\[redacted\])(?:"[^"\n]*"|'[^'\n]*'|[^\s,;]+)/gi
+
 /** Hides whatever looks like a password, key or token, and in the end every long random word. */
 export const redactText = (value: unknown): string =>
-  hideSecretValues(asText(value)).replace(LONG_WORD, (word) => (looksRandom(word) ? HIDDEN : word))
+  hideSecretValues(asText(value))
+    .replace(NAMED, (_, name) => name + HIDDEN)
+    .replace(LONG_WORD, (word) => (looksRandom(word) ? HIDDEN : word))
 
 /** What a form field may show of the value that was filled in. */
 export const maskFieldValue = <T>(key: string, value: T) =>

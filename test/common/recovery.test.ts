@@ -213,6 +213,7 @@ describe('secrets in a text', () => {
   const jwt = ['eyJhbGciOi', 'eyJzdWIiOi', 'c2lnbmF0dXJl'].join('.')
   it.each([
     ['a pair', 'failed: token=abc, rest', 'failed: token=[redacted], rest'],
+    ['a password that is a word', 'password: sonnenblume is wrong', 'password: [redacted] is wrong'],
     ['a field of JSON', '{"api_key": "a \\" b", "n": 1}', '{"api_key": "[redacted]", "n": 1}'],
     ['a header', 'Authorization: Bearer abc.def rest', 'Authorization: Bearer [redacted] rest'],
     [
