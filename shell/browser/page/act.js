@@ -43,6 +43,17 @@ export function coverOfFrame({ x, y }) {
   return top.matches('iframe, frame, object, embed') ? '' : page.describe(top)
 }
 
+/** Takes the focus out of a field, or back into it. False when no field has it, or one whose list waits for a choice. */
+export function leaveField({ isBack }) {
+  const { page } = globalThis
+  if (isBack) page.left?.focus()
+  const field = page.focused()
+  const waits = field?.matches('[aria-haspopup=listbox], [aria-autocomplete=list], [aria-autocomplete=both]')
+  page.left = field && page.takesText(field) && !waits ? field : undefined
+  if (!isBack) page.left?.blur()
+  return !!page.left
+}
+
 /** For an element that no mouse can reach. */
 export function clickUnseen({ reading, index }) {
   globalThis.page.find(reading, index)?.click()

@@ -157,6 +157,22 @@ test('in a calendar that moves with the page, a click hits the day that was mean
   for (const day of [28, 3, 17]) expect(await use('click', { ref: day })).toContain(`Page: Day ${day}\n`)
 })
 
+test.each([
+  ['with the focus', 'onblur="days.hidden = true"'],
+  ['with the Tab key', `onkeydown="if (event.key === 'Tab') days.hidden = true"`],
+])('a calendar that opened while typing goes %s before a click on what it covers', async (_, closes) => {
+  const page = (field: string) =>
+    open(`<input title=Due onfocus="days.hidden = false" ${closes} ${field}><br><button onclick="document.title = 'Saved'">Save</button>
+      <div id=days hidden style="position: fixed; inset: 0; background: white">1 2 3</div>`)
+  await page('')
+  await use('type', { ref: 1, text: 'Friday' })
+  expect(await use('click', { ref: 2 })).toContain('Page: Saved')
+  // What was typed into a list is lost unless somebody chooses there.
+  await page('aria-haspopup=listbox')
+  await use('type', { ref: 1, text: 'Fri' })
+  await expect(use('click', { ref: 2 })).rejects.toThrow('over [2] lies "1 2 3"')
+})
+
 test('a calendar that shows two months tells their days apart', async () => {
   const days = ['2026-09-30', '2026-10-30'].map((day) => `<td title="${day}" onclick=1>30`)
   expect(elementsOf(await open(`<table><tr>${days.join('')}</table>`))).toEqual([
