@@ -164,8 +164,8 @@ export interface Browser {
   scroll(direction: string, amount?: number, options?: InTab & { ref?: number }): Promise<void>
   /** `atOnce` does not wait for a page that is loading. */
   screenshot(tabId?: string, options?: { atOnce?: boolean }): Promise<ToolImage & PagePlace>
-  /** A file of this PC is given by its path. */
-  uploadFile(ref: number | undefined, file: string | PageFile, options?: InTab): Promise<PagePlace>
+  /** A file of this PC is given by its path. Gives what a person would call the place that got it. */
+  uploadFile(ref: number | undefined, file: string | PageFile, options?: InTab): Promise<string>
   waitFor(options: InTab & { text?: string; ms?: number }): Promise<{ found: boolean }>
   evaluate(code: string, tabId?: string): Promise<unknown>
   /** What the page did behind a driver's back (a dialog, a download), each told once. */

@@ -12,7 +12,7 @@ import type {
 import { isClosedToEngine } from './address.ts'
 import { keyInput } from './keys.ts'
 import type { Numbered } from './numbers.ts'
-import { chooseOption, keepListsShut, scrollPage, uploadField } from './page/act.js'
+import { chooseOption, keepListsShut, placeOfUpload, scrollPage, uploadField } from './page/act.js'
 import { endWatch, watchForms } from './page/forms.js'
 import { nameElement } from './page/read.js'
 import { tell } from './page-wishes.ts'
@@ -25,6 +25,8 @@ const AFTER = { key: 400, scroll: 300, upload: 800 }
 const SCREENS = 0.8
 /** For a card, which does not wait long for a page that is busy. */
 const NAME = { ms: 2000, length: 90 }
+
+const ASKED = 'the field for which the page has asked for a file'
 
 export type Who = InTab & { byPerson?: boolean }
 
@@ -147,22 +149,21 @@ export async function uploadFile(
   ref: number | undefined,
   file: string | PageFile,
   options: InTab,
-): Promise<PagePlace> {
+): Promise<string> {
   if (typeof file === 'string') await checkFile(tab, file)
   const element = ref === undefined ? undefined : numbered(tab, ref, options)
   const attach = (isNear: boolean) => {
     const field = `${PAGE_WORLD}; (${uploadField})(${JSON.stringify({ ...element, isNear })})`
     return tab.inPage((view) => view.attach(field, file, element?.frameId))
   }
-  const isAttached =
-    (element && (await attach(false))) ||
-    (await tab.inPage((view) => view.giveAskedFile(file))) ||
-    (await attach(true))
-  if (!isAttached) {
+  const isMeant = element && (await attach(false))
+  const isAskedFor = !isMeant && (await tab.inPage((view) => view.giveAskedFile(file)))
+  if (!isMeant && !isAskedFor && !(await attach(true))) {
     throw new Error(
       `No file upload field on this page yet. Click the site's upload or "Select from computer" button first, then try again.`,
     )
   }
+  const place = isAskedFor ? ASKED : await tab.call<string>(placeOfUpload, {}, element).catch(() => '')
   await tab.pause(AFTER.upload)
-  return placeOf(tab)
+  return tab.secrets.hide(place)
 }

@@ -48,7 +48,8 @@ export const uploadFile: BrowserTool = {
     const file = id
       ? await storedFile(id, step.ctx)
       : await openableFile(step.ctx.app, textArgument(args, 'file_path'))
-    await step.browser.uploadFile(args.ref ? refOf(args) : undefined, file, step)
-    return after(step, `Attached ${typeof file === 'string' ? file : `"${file.name}"`}.`)
+    const place = await step.browser.uploadFile(args.ref ? refOf(args) : undefined, file, step)
+    const name = typeof file === 'string' ? file : `"${file.name}"`
+    return after(step, `Attached ${name}${place && ` to ${place}`}.`)
   },
 }

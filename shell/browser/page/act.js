@@ -198,15 +198,29 @@ export function scrollPage({ direction, screens, reading, index }) {
   return part.scrollTop !== before
 }
 
-/** The file field that an element is; with `isNear` the one that it holds or stands near, else the page's first. */
+/** The file field that an element is; with `isNear` the nearest one around it. */
 export function uploadField({ reading, index, isNear }) {
-  const FIELD = 'input[type=file]'
-  const element = globalThis.page.find(reading, index)
-  if (element?.matches(FIELD)) return element
-  if (!isNear) return
-  const near = element?.querySelector(FIELD) ?? element?.closest('form, section, div')?.querySelector(FIELD)
-  return near ?? document.querySelector(FIELD) ?? undefined
+  const { page } = globalThis
+  const fields = [...page.elementsIn(document)].filter((one) => one.matches('input[type=file]'))
+  // The field itself is mostly hidden, but what stands around it can be seen.
+  const isSeen = (field) => page.isVisible(page.around(field))
+  function nearestTo(part) {
+    // Other fields of a page wait in forms that nobody has opened.
+    if (!part || part === document.body) return fields.find(isSeen)
+    const inner = fields.filter((field) => page.holds(part, field))
+    return inner.find(isSeen) ?? inner[0] ?? nearestTo(page.around(part))
+  }
+  const element = page.find(reading, index)
+  const field = isNear ? nearestTo(element) : fields.find((one) => one === element)
+  let place = field
+  while (place && !page.isVisible(place)) place = page.around(place)
+  // Many a page takes the field away as soon as it has the file.
+  page.uploadPlace = place && page.describe(place)
+  return field
 }
+
+/** What a person would call the place that got the last file. */
+export const placeOfUpload = () => globalThis.page.uploadPlace
 
 /** A list that drops down is a window of its own otherwise, which no picture of the page shows. */
 export function drawListsInPage() {

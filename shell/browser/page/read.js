@@ -5,6 +5,7 @@
 /** The elements that can be used, a line for each without its number, and the text from where the page stands. */
 export function readDocument({ limits, reading, secrets, hidden }) {
   const { page } = globalThis
+  const { around } = page
   const roles = [
     ...'button link checkbox radio tab menuitem menuitemcheckbox menuitemradio option switch'.split(' '),
     ...'combobox textbox searchbox spinbutton slider treeitem'.split(' '),
@@ -85,7 +86,6 @@ export function readDocument({ limits, reading, secrets, hidden }) {
   /** Many a control is one only by its script, and by the hand that the mouse becomes there. */
   const hasHand = (element) =>
     !!element && (getComputedStyle(element).cursor === 'pointer' || underMouse.has(element))
-  const around = (element) => element.parentElement ?? element.getRootNode().host
   function isWithinControl(element) {
     let outer = element
     while (outer && !outer.matches(interactive)) outer = around(outer)

@@ -89,6 +89,7 @@ export function pageWorld() {
     element.matches(':read-write, input[type=range]:enabled, input[type=color]:enabled') ||
     !!element.editContext
 
+  const around = (element) => element.parentElement ?? element.getRootNode().host
   const parentOf = (node) => node.assignedSlot ?? node.parentNode ?? node.host
   const holds = (outer, inner) => {
     let node = inner
@@ -173,6 +174,8 @@ export function pageWorld() {
     shownBy,
     isVisible,
     isFrameOf,
+    around,
+    holds,
     isEditor,
     takesText,
     readings,

@@ -198,14 +198,15 @@ test('a stale number, a dialog and a frozen page each get their sentence', async
 test('a file is attached without a dialog, but none that the program keeps', async () => {
   const file = join(await freshFolder(), 'photo.txt')
   writeFileSync(file, 'A photo')
-  await open('Nothing here')
+  const unseen = '<form hidden><input type=file></form>'
+  await open(`Nothing here${unseen}`)
   await expect(use('upload_file', { file_path: file })).rejects.toThrow(
     'No file upload field on this page yet.',
   )
-  await open(`<div><input type=file hidden></div><div><button onclick="f.click()">Upload</button>
-    <input id=f type=file hidden onchange="this.files[0].text().then((text) => document.body.append(text))"></div>`)
-  await use('click', { ref: 1 })
-  await use('upload_file', { file_path: file, ref: 1 })
+  await open(`${unseen}<div>Photos <p><button>Upload</button></p>
+    <input type=file hidden onchange="this.files[0].text().then((text) => document.body.append(text))"></div>`)
+  const attached = await use('upload_file', { file_path: file, ref: 1 })
+  expect(attached).toContain(`Attached ${file} to "Photos Upload".`)
   await shows('A photo')
   const picker = site.page(
     '/picker',
