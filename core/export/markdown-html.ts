@@ -1,6 +1,7 @@
 import katex from 'katex'
 import { escapeHtml } from '../../common/html.ts'
 import { tableCells } from '../../common/markdown.ts'
+import { withBoxes } from '../../common/marked-text.ts'
 import { FORMULA, texOf } from '../../common/written/formulas.ts'
 
 const FENCE = /^\s*`{3,}/
@@ -14,6 +15,8 @@ const RULE = /^(?=[^-]*-)[\s:|-]+$/
 const DIVIDER = /^\s*([-*_])(?:\s*\1){2,}\s*$/
 /** Where a formula on lines of its own begins and ends. */
 const FORMULA_LINE = /^\s*(?:\$\$|\\\[|\\\])\s*$/
+/** It stands in place of a bullet. */
+const BOX = /^[☐☑]/
 /** Whatever ends a paragraph. */
 const STARTS = [/^\s*$/, DIVIDER, FENCE, FORMULA_LINE, HEADING, QUOTE, BULLET, NUMBER, ROW]
 
@@ -57,7 +60,8 @@ export function renderMarkdownToHtml(markdown: string): string {
     if (bullet || numbered) {
       if (bullet) openList('ul')
       else openList('ol', Number(numbered![1]))
-      blocks.push(`<li>${inline(bullet?.[1] ?? numbered![2])}</li>`)
+      const text = inline(bullet?.[1] ?? numbered![2])
+      blocks.push(`<li${BOX.test(text) ? ' class="check"' : ''}>${text}</li>`)
       at++
       continue
     }
@@ -138,7 +142,7 @@ function inline(text: string): string {
     return PLACE
   })
   let placed = 0
-  return escapeHtml(marked)
+  return escapeHtml(withBoxes(marked))
     .replace(/\*\*(?!\s)([^*]+)(?<!\s)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*(?!\s)([^*\n]+)(?<!\s)\*/g, '$1<em>$2</em>')
     .replace(LINK, '<a href="$2" target="_blank" rel="noreferrer">$1</a>')

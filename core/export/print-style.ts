@@ -27,6 +27,7 @@ hr { border: 0; border-top: 1px solid #ddd; margin: 20px 0; }
 pre { background: #1e1e2a; color: #f1f1f4; border-radius: 6px; padding: 12px; font-size: 13px; line-height: 1.5; overflow-x: auto; white-space: pre-wrap; print-color-adjust: exact; }
 code { font-family: ui-monospace, Consolas, Menlo, monospace; }
 :not(pre) > code { background: #f0f0f2; border-radius: 4px; padding: 1px 4px; font-size: 0.9em; }
+ul > .check { list-style: none; margin-left: -1.3em; }
 blockquote { border-left: 3px solid #ccc; margin: 12px 0; padding-left: 12px; color: #444; }
 table { border-collapse: collapse; width: 100%; margin: 12px 0; }
 th, td { border: 1px solid #ccc; padding: 6px 10px; vertical-align: top; max-width: 14em; }

@@ -31,6 +31,11 @@ test.each([
     '<ul>\n<li>one</li>\n<li>two</li>\n</ul>\n<ul>\n<li>three</li>\n</ul>\n<ol>\n<li>four</li>\n</ol>',
   ],
   [
+    'boxes to tick',
+    '- [ ] Milk\n- [X] Tea, `[ ]`, [x](https://a.test)',
+    '<ul>\n<li class="check">☐ Milk</li>\n<li class="check">☑ Tea, <code>[ ]</code>, <a href="https://a.test" target="_blank" rel="noreferrer">x</a></li>\n</ul>',
+  ],
+  [
     'code and what is no formula as they stand',
     '$\\frac*{*$, 2 * 3 * 4, ``a`*b*``\n$$\n- \\frac{*b*c\n$$\n````md\n```\n````\nAfter',
     '<p>$\\frac*{*$, 2 * 3 * 4, <code>a`*b*</code></p>\n<p>$$<br>- \\frac{*b*c<br>$$</p>\n<pre><code class="language-md">```</code></pre>\n<p>After</p>',
