@@ -104,7 +104,9 @@ export function DocPreview({ ir, isOwn, request }: PreviewProps) {
 const RULE = /^[\s|:-]+$/
 
 /** With its sign, as it has one on the slide. The rows of a table have none. */
-function shownBullet(bullet: string): string[] {
+function shownBullet(given: string): string[] {
+  // A point within a point is indented.
+  const bullet = given.trimStart()
   const lines = bullet.split('\n')
   if (!lines.every(isTableRow)) return [OWN_MARK.test(bullet) ? bullet : `• ${bullet}`]
   return lines.filter((line) => !RULE.test(line)).map((line) => tableCells(line).filter(Boolean).join(', '))
