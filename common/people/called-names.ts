@@ -23,9 +23,9 @@ const NO_FIRST_NAMES = /^(?:an?|das|de[nr]?|die|el|l[aeo]s?|lady|lord|my|our|sir
 const IS_FIRST_NAME = /^\p{L}[\p{L}\p{M}'’-]+$/u
 /** 'Jonas "Joni" Weber' */
 const NICKNAME_IN_NAME = /["“„(](\p{L}[\p{L}-]+)["”“)]/gu
-/** In notes; but "Called Anna" may tell of a telephone. */
+/** In notes; but "Called Anna" may tell of a telephone. Only in quotes a name may hold whatever it likes: "Dr. May". */
 const NICKNAME_IN_NOTES =
-  /(?:[Gg]oes by|[Kk]nown as|[Aa]lso called|[Nn]icknamed?:?|genannt|Spitzname:?) ["“„]?(\p{Lu}[^"“”.,;!()]+)/gu
+  /(?:[Gg]oes by|[Kk]nown as|[Aa]lso called|[Nn]icknamed?:?|genannt|Spitzname:?) ["“„]?((?<=["“„])[^"“”]+|\p{Lu}\p{L}[^"“”.,;!()]*)/gu
 /** Whoever has both titles is called by either. */
 const LEARNED = /^(?:dra?|doctora?|docteur|doktor|prof|professor)\.? /
 

@@ -117,7 +117,7 @@ export function applyPatch(person: PersonProfile, patch: PersonInput): void {
 export function absorb(target: PersonProfile, source: PersonProfile): void {
   const isNickname = !callNames(target).some((name) => nameKey(name) === nameKey(source.name))
   target.notes = joinedNotes(target.notes, source.notes)
-  if (isNickname) target.notes = joinedNotes(target.notes, `Also called ${source.name}`)
+  if (isNickname) target.notes = joinedNotes(target.notes, `Also called "${source.name}"`)
   for (const field of TEXT_FIELDS) target[field] ||= source[field]
   target.contact = cleanContact((part) => target.contact[part] || source.contact[part])
   addFacts(target, source.facts)

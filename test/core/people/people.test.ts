@@ -438,11 +438,12 @@ test('a model adds to a profile, corrects it, merges and forgets it', async () =
   expect(merged).toMatchObject({
     org: 'Zoo',
     role: 'Chief',
-    notes: 'Calls late; Rides on Mondays; Left-handed; Also called A. Berg',
+    notes: 'Calls late; Rides on Mondays; Left-handed; Also called "A. Berg"',
     contact: { phone: '123', email: 'anna@zoo.example', website: 'farm.example' },
     confidence: 1,
   })
   expect(facts(merged)).toEqual(['Has a cat', 'Rides'])
+  expect(await nextRequest(bench, 'Write a story')).not.toContain('123')
   await bench.post('/api/people', { name: 'Shaz' })
   await call('people_merge', { from_id: 'Shaz', into_id: id })
   expect(told(await nextRequest(bench, 'Is Shaz free?'))[0]).toContain('- Anna Berg')
