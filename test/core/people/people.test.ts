@@ -443,10 +443,12 @@ test('a model adds to a profile, corrects it, merges and forgets it', async () =
     confidence: 1,
   })
   expect(facts(merged)).toEqual(['Has a cat', 'Rides'])
-  expect(await nextRequest(bench, 'Write a story')).not.toContain('123')
   await bench.post('/api/people', { name: 'Shaz' })
   await call('people_merge', { from_id: 'Shaz', into_id: id })
   expect(told(await nextRequest(bench, 'Is Shaz free?'))[0]).toContain('- Anna Berg')
+  await bench.post('/api/people', { name: 'Dr. Berg' })
+  await call('people_merge', { from_id: 'Dr. Berg', into_id: id })
+  expect(await nextRequest(bench, 'Is Dr. Weber open?')).not.toContain('123')
 
   expect(await call('people_get', { name: 'Mrs Berg' })).toContain('Anna Berg')
   expect(await call('people_forget', { name: 'Mrs Berg' })).toContain('No people profile found')
