@@ -2,6 +2,7 @@
  * How a column looks, by what its cells show:
  * 1. It is as wide as the longest of them.
  * 2. Its numbers are written alike, with as many decimals as one of them has. A total may have them alone.
+ * 3. A count stands for itself, as does each number where two are multiplied.
  */
 import { isDateFormat } from '../date-formats.ts'
 import { givenFormat } from '../given-formats.ts'

@@ -6,7 +6,7 @@ import { knownResults } from '../formulas/known-results.ts'
 import { summedAbove } from '../rows/sheet-lists.ts'
 
 const COUNTING =
-  /^=(?:ROWS?|COLUMNS?|RANK(?:\.\w+)?|MATCH|LEN|INT|ROUND(?:UP|DOWN)|YEAR|MONTH|DAYS?|WEEKDAY|WEEKNUM|ISOWEEKNUM|DATEDIF|NETWORKDAYS|COUNT\w*)\(/i
+  /^=(?:(?:ROWS?|COLUMNS?|RANK(?:\.\w+)?|MATCH|LEN|INT|YEAR|MONTH|DAYS?|WEEKDAY|WEEKNUM|ISOWEEKNUM|DATEDIF|NETWORKDAYS|COUNT\w*)\(|ROUND(?:UP|DOWN)?\(.*, *0\)$)/i
 /** "=B2*B4" */
 const PRODUCT = /([A-Z]+)\$?\d+\s*[*/]\s*\$?\1\$?\d/i
 
@@ -18,7 +18,7 @@ export interface ShownCell extends Omit<Cell, 'v'> {
   isTotal: boolean
   /** Formulas calculate with it. */
   isCalculated: boolean
-  /** It gives a count, a place or a part of a date. */
+  /** It gives a count, a place, a part of a date or whatever is rounded to a whole number. */
   isCount: boolean
   /** It multiplies two cells of its column, such as the nights by their price. */
   isProduct: boolean

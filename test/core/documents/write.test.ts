@@ -134,11 +134,11 @@ test('numbers read like what they are: amounts alike in their column, and no cou
   // One of the cells that a result was made from may get cents later, wherever it stands.
   expect(
     await formatsOf([
-      ['Item', 'Twice', 'Net', 'Weeks'],
-      ['Rent', '=C2*2', '=D2*1', '=ROUNDUP(E2,0)', 950.5],
-      ['Gas', '=C3*2', '=E3-1', 3, { v: 5, numFmt: '$0.00' }],
+      ['Item', 'Twice', 'Net', 'Weeks', 'Gross'],
+      ['Rent', '=C2*2', '=E2*1', '=ROUNDUP(E2,0)', 950.5],
+      ['Gas', '=C3*2', '=ROUNDUP(E3,1)', 3.5, { v: 5, numFmt: '$0.00' }],
     ]),
-  ).toMatchObject({ B2: '#,##0.00', C3: '#,##0.00', D2: 'General' })
+  ).toMatchObject({ B2: '#,##0.00', C3: '#,##0.00', D2: 'General', D3: '#,##0.00' })
 })
 
 test('a year fits on a page, with whole labels, and a month of marks under their days', async () => {
