@@ -16,10 +16,10 @@ export function correctFact(person: PersonProfile, own: PersonProfile[], before:
   const fact = person.facts.find((known) => isSameFact(known.text, old) && isRemembered(known))
   if (!fact) return false
   const corrected = { ...fact, text: cleanText(now, LIMITS.fact) }
-  const [other] = whoseFact(own, now).surely
-  const isTheirs = !other || other === person
+  const { surely } = whoseFact(own, now)
+  const isTheirs = !surely.length || surely.includes(person)
   person.facts = person.facts.flatMap((known) => (known !== fact ? known : now && isTheirs ? corrected : []))
-  if (!isTheirs) addFacts(other, [corrected])
+  if (!isTheirs) for (const other of surely) addFacts(other, [corrected])
   return true
 }
 

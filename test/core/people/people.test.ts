@@ -158,6 +158,10 @@ test('what is rejected, corrected or forgotten in one place is so in the other',
   expect(await nextRequest(bench, 'How is Carla?')).not.toContain('dog')
   await change(id, 'edit', 'Clara has a dog')
   expect([known(carla), known(clara)]).toEqual([['Likes tea'], ['Clara has a dog']])
+  const both = await remember('Carla and Clara sing')
+  await change(both, 'edit', 'Carla and Clara dance')
+  expect([known(carla).at(-1), known(clara).at(-1)]).toEqual(Array(2).fill('Carla and Clara dance'))
+  await change(both, 'reject')
 
   await remember('Carla swims')
   await bench.request('DELETE', `/api/people/${clara.id}`)
