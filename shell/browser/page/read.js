@@ -11,7 +11,9 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     ...'combobox textbox searchbox spinbutton slider treeitem'.split(' '),
   ]
   const interactive = [
-    'a[href], button, input:not([type=hidden]), textarea, select, summary, label[for]',
+    'a:not([name]), a[href], button, input:not([type=hidden]), textarea, select, summary, label[for]',
+    // Many a drawn list says of its options only this.
+    '[aria-selected]:not([role=row], [role=gridcell])',
     ...roles.map((role) => `[role=${role}]`),
     '[contenteditable=""], [contenteditable=true], [contenteditable=plaintext-only], [onclick]',
   ].join(', ')
@@ -126,11 +128,17 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     return unseen.size ? elements.filter((element) => !unseen.has(element)) : elements
   }
 
+  /** A cell that takes the keyboard can be chosen or changed, as in a data grid. */
+  const isCell = (element) =>
+    element.matches(`[role=gridcell][tabindex]:not(${interactive})`) && !element.querySelector(interactive)
+
   const isAbove = (element) => page.shownBy(element).getBoundingClientRect().bottom < 0
   const controls = [...page.elementsIn(document)]
-    .map((element) => (element.matches(interactive) ? element : drawnControl(element)))
+    .map((element) => (element.matches(interactive) || isCell(element) ? element : drawnControl(element)))
     .filter((element) => element && page.isVisible(element))
-  const all = withoutPalettes(controls)
+  const found = withoutPalettes(controls)
+  // A large grid would leave no room for the buttons around it. Its texts stand below.
+  const all = found.length > limits.elements ? found.filter((element) => !isCell(element)) : found
   // A long page is listed from where it stands.
   let spare = all.length - limits.elements
   const elements = []

@@ -297,6 +297,24 @@ test('buttons and fields bear the names that only screen readers find', async ()
   ])
 })
 
+test('whatever people click has a number: links without an address, options and cells of drawn lists and grids', async () => {
+  const page =
+    await open(`<a>Next</a><a name=top>Contents</a><ul><li aria-selected=false>Small<li aria-selected=true>Large</ul>
+    <div role=row aria-selected=false><div role=gridcell tabindex=-1>Ada</div><div role=gridcell tabindex=-1><button>Edit</button></div></div>
+    <button><svg data-icon=trash-can width=9 height=9></svg></button><button><i role=img aria-label=Print></i></button>`)
+  expect(elementsOf(page)).toEqual([
+    '[1] a "Next"',
+    '[2] li "Small"',
+    '[3] li "Large" (selected)',
+    '[4] gridcell "Ada"',
+    '[5] button "Edit"',
+    '[6] button "trash can"',
+    '[7] button "Print"',
+  ])
+  const cells = '<div role=gridcell tabindex=-1>1</div>'
+  expect(elementsOf(await open(`<button>Save</button>${cells.repeat(400)}`))).toEqual(['[1] button "Save"'])
+})
+
 test('a field in a table is called by the words before it, else by its row and column', async () => {
   const page = await open(`<table>
     <tr><td>First name:<td><input name=f1><td>Last name:<td><input name=f2>
