@@ -14,7 +14,7 @@ import { isRelation } from '../../common/people/relation-words.ts'
 import { isSameRelation, withoutOur } from '../../common/people/relationships.ts'
 import { onlyOne } from './find.ts'
 
-export const AND = / (?:and|und|y|et|&) /
+const AND = / (?:and|und|y|et|&) /
 /** "Darren from the gym", "Bill (plumber)", "Eva, our neighbour", "Tom Hanks" */
 const SAYS_WHICH =
   /^(?:[,-]| ?[(（]| \p{Lu}\p{Ll}| (?:from|at|of|in|with|the|my|our|who|vo[mn]|aus|bei|der|die|del?|la|el|du)(?!\p{L}))/u
@@ -31,17 +31,19 @@ interface Whose {
 }
 
 export function whoseFact(people: PersonProfile[], fact: string): Whose {
-  const perhaps = calledPeople(people, asWritten(fact))
-  const surely = perhaps.filter(({ name }) => name.includes(' ') && theOneCalled(perhaps, fact, name))
-  const names = perhaps.flatMap(namesOf)
+  const called = calledPeople(people, asWritten(fact))
+  const surely = called.filter(({ name }) => name.includes(' ') && theOneCalled(called, fact, name))
+  const names = called.flatMap(namesOf)
   for (const piece of fact.split(AND)) {
     const name = names.find((one) => saidBefore(piece, one) !== undefined)
-    const person = name && theOneCalled(perhaps, piece, name)
+    const person = name && theOneCalled(called, piece, name)
     if (!person) break
     surely.push(person)
     if (!plainName(piece).endsWith(plainName(name))) break
   }
-  return { surely: [...new Set(surely)], perhaps }
+  // "Mark prefers tea" may be about Mark, and "Mark the bins on Friday" is not.
+  const first = people.filter((person) => namesOf(person).some((one) => saidBefore(fact, one) === ''))
+  return { surely: [...new Set(surely)], perhaps: [...new Set([...called, ...first])] }
 }
 
 /** What a fact says of somebody before the name with which it begins: "son" in "My son Jonas is ill". */
@@ -59,13 +61,17 @@ function theOneCalled(people: PersonProfile[], fact: string, name: string): Pers
   const after = written.text.slice(at + plainName(name).length)
   if (at < 0 || SAYS_WHICH.test(after) || isRelation(OWNS.exec(after)?.[1] ?? '')) return
   const said = written.text.slice(0, at).trim().split(' ').at(-1)!
-  const bearers = people.filter((person) => namesOf(person).some((one) => plainName(one) === plainName(name)))
+  const bearers = bearersOf(people, name)
   if (isRelation(said))
     return onlyOne(bearers.filter((person) => isSameRelation(said, relationshipOf(person))))
   const person = onlyOne(bearers)
   // Many bear the same first name.
   return person && firstName(person.name) !== plainName(name) ? person : undefined
 }
+
+/** Those who are called just so. */
+export const bearersOf = (people: PersonProfile[], name: string): PersonProfile[] =>
+  people.filter((person) => namesOf(person).some((one) => plainName(one) === plainName(name)))
 
 /** Whether the fact speaks of them at all is known by then. */
 const anyMeaning = () => true

@@ -6,7 +6,7 @@ import { type PersonLearned, type PersonProfile, whoIs } from '../../common/peop
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { shownPerson } from '../people/find.ts'
-import { AND, whoseFact } from '../people/whose-fact.ts'
+import { bearersOf, whoseFact } from '../people/whose-fact.ts'
 import { optionalText, textArgument } from './arguments.ts'
 
 export function saveDraft(
@@ -40,6 +40,7 @@ export function withDraft(text: string, entry: MemoryEntry): ToolResult {
 export const IS_USER = /^\s*(?:(?:the )?user|me|myself|self)\s*$/i
 /** "Tom, plumber", "Callum (son)" */
 const WITH_RELATIONSHIP = /^(.+?)(?:, ?| ?\()(.+?)\)?$/
+const BETWEEN_NAMES = /,? (?:and|und|y|et|&) |, ?/
 
 /** "User's friend moved" may be about any of them. */
 const MAX_ASKED = 3
@@ -52,12 +53,13 @@ interface Whose {
 
 /** Whose profiles a fact belongs on: whom the model names, else whom the fact itself surely names. */
 export function whoseProfiles({ fact, person }: ToolArgs, { app, owner }: ToolContext): Whose {
-  const named = optionalText(person)
-  if (IS_USER.test(named) || (app.tenant && !owner)) return { about: [] }
-  const about = named ? peopleIn(named) : []
+  if (app.tenant && !owner) return { about: [] }
+  const named = [person].flat().map(optionalText).filter(Boolean)
+  const people = app.people.list({ owner })
+  const about = named.flatMap((one) => peopleIn(one, people)).filter(({ name }) => !IS_USER.test(name))
   try {
-    if (named) return { about: about.map((one) => known(app.people.knownFor(one, { owner })) ?? one) }
-    const { surely, perhaps } = whoseFact(app.people.list({ owner }), optionalText(fact))
+    if (named.length) return { about: about.map((one) => known(app.people.knownFor(one, { owner })) ?? one) }
+    const { surely, perhaps } = whoseFact(people, optionalText(fact))
     if (surely.length || !perhaps.length) return { about: surely.map((one) => known(one)!) }
     const whom = perhaps.slice(0, MAX_ASKED).map(shownPerson).join(' or ')
     return {
@@ -73,9 +75,12 @@ const ON_NOBODYS = " It is on nobody's profile."
 
 const known = (person?: PersonProfile) => person && { id: person.id, name: person.name }
 
-function peopleIn(named: string): PersonLearned[] {
-  const [, name, relationship] = WITH_RELATIONSHIP.exec(named) ?? []
-  return name ? [{ name, relationship }] : named.split(AND).map((name) => ({ name }))
+/** Behind a comma stands who somebody is, or another one who is known: "Tom, friend and neighbour", "Will, Rose and Tom". */
+function peopleIn(named: string, people: PersonProfile[]): PersonLearned[] {
+  const names = named.split(BETWEEN_NAMES)
+  const isList = names.slice(1).some((name) => bearersOf(people, name).length)
+  const [, name, relationship] = (!isList && WITH_RELATIONSHIP.exec(named)) || []
+  return name ? [{ name, relationship }] : names.map((name) => ({ name }))
 }
 
 /** "Allergic to nuts" alone would be told of the user. */

@@ -95,7 +95,7 @@ test('a fact goes to whom the model names, and an open one is asked about', asyn
     ['Tom Reed', 'colleague'],
   ])
     await bench.post('/api/people', { name, relationship })
-  const remember = async (fact: string, person?: string) =>
+  const remember = async (fact: string, person?: string | string[]) =>
     (await callTool(bench, 'remember', { fact, person })).result!.split(`${fact}.`)[1]
   const known = () =>
     Object.fromEntries(bench.app.people.list({}).map((person) => [whoIs(person), facts(person)]))
@@ -114,14 +114,24 @@ test('a fact goes to whom the model names, and an open one is asked about', asyn
     /^ It is on nobody's profile\. Which Tom: .* Give the id\.$/,
   )
   expect(await remember('Rose is a colour that the user likes', 'the user')).toBe('')
+  await remember('Sing', 'Will, Rose, and my brother')
+  await remember('Swim', ['Will', 'Rose'])
+  await remember('Are vegan', 'the user and Will')
+  // "Rose collects stamps" may be about her, and "Will collect the keys" is not.
+  expect(await remember('Rose collects stamps')).toContain('If it is about Rose (daughter, id')
+  const ofBoth = [
+    'Will and Rose: Both are allergic to nuts',
+    'Will and Rose and Tom: Sing',
+    'Will and Rose: Swim',
+  ]
   expect(known()).toEqual({
-    'Will (son)': ['Will and Rose: Both are allergic to nuts'],
-    'Rose (daughter)': ['Will and Rose: Both are allergic to nuts'],
-    'Tom (brother)': ['Tom: Moved to Leeds'],
+    'Will (son)': [...ofBoth, 'Will: Are vegan'],
+    'Rose (daughter)': ofBoth,
+    'Tom (brother)': ['Tom: Moved to Leeds', 'Will and Rose and Tom: Sing'],
     'Tom Reed (colleague)': [],
     'Tom (plumber)': ['Tom: Is expensive'],
   })
-  expect(bench.app.store.settings.memory).toHaveLength(6)
+  expect(bench.app.store.settings.memory).toHaveLength(10)
 })
 
 test('a follow-up knows whom the questions before named', async () => {
