@@ -115,7 +115,7 @@ export function findForSaving(people: PersonProfile[], name: string, said: Said)
     (other) =>
       (isAlike(name, other.name) && mayBe(other, relationship)) ||
       // "Called Joni" may tell a nickname.
-      findName(asWritten(other.notes), name) >= 0 ||
+      findName(asWritten(other.notes), `called ${name}`) >= 0 ||
       // "Karin, mother" may well be the "Mom" of before, and "Katie, wife" is hardly a second wife.
       (isSame(other) &&
         !IS_OVER.test(other.relationship) &&
