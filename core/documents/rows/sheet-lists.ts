@@ -58,7 +58,9 @@ export function listsOf(sheet: SheetRows, columns: number[]): List[] {
   // A row alone is a note.
   const header = headerRow(rows)
   const isList = ({ first, last }: List) => last > first || taken.has(first) || first === header
-  return lists.filter(isList).map(({ first, last }) => ({ first: firstEntry(rows, { first, last }, columns), last }))
+  return lists
+    .filter(isList)
+    .map(({ first, last }) => ({ first: firstEntry(rows, { first, last }, columns), last }))
 }
 
 /** By their first row, the last one of what a formula takes of a column, and of tables. Sums of sums belong to no list. */
@@ -78,8 +80,8 @@ function takenTogether({ rows, areasOf, tables = [] }: SheetRows, totals: Set<nu
 
 /** What names the columns of the new entry has nothing but texts there. So may the entries have: then one row does. */
 function firstEntry(rows: Cell[][], { first, last }: List, columns: number[]): number {
-  const isEntry = (cells: Cell[]) =>
-    cells.some((cell, col) => isFilled(cell) && (cell.f || typeof cell.v !== 'string') && columns.includes(col))
+  const isNoText = (cell?: Cell) => isFilled(cell) && (cell!.f || typeof cell!.v !== 'string')
+  const isEntry = (cells: Cell[] = []) => columns.some((col) => isNoText(cells[col]))
   const own = rows.slice(first, last + 1)
   const entry = own.findIndex(isEntry)
   return first + (entry < 0 ? headerRow(own) + 1 : entry)

@@ -659,6 +659,19 @@ test('where a row may belong to several lists, or to none, its place is asked fo
     ['Total phase 2', 55],
   ]
   expect(() => addRow([...phases, ['Grand total', 85]], { row: ['Paint', 5] })).toThrow('Data has 2 lists')
+  // A result beside the names of the columns makes no entry of them.
+  const named = [
+    ['Item', 'Sum', '=SUM(B2:B3)'],
+    ['Pay', 5],
+    ['Gift', 2],
+    [],
+    ['Item', 'Sum'],
+    ['Rent', 3],
+    ['Gas', 1],
+  ]
+  expect(() => addRow(named, { row: ['Food', 4] })).toThrow(
+    '("Pay" to "Gift"), rows 6 to 7 ("Rent" to "Gas")',
+  )
   // Only one of them has a sum.
   const party = [
     ['Guest', 'Diet'],
