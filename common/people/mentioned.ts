@@ -5,7 +5,8 @@
  *   are words as well (`name-words.ts`).
  * - their first name, but "Anna Schmidt" names no other Anna; or a title and the surname: "Frau Schmidt".
  * - what they are: relatives, friends and colleagues by "my brother" (`speaks-of.ts`), others by any telling word of
- *   their relationship, their job or their company: "the landlord", "Archie's teacher".
+ *   their relationship or their job: "the landlord", "Archie's teacher",
+ * - where they work, with its capital: not everybody who asks for an apple pie means a friend at Apple.
  *
  * Many may be meant, and nothing is lost by telling of all. Where a fact is to be saved it must be one:
  * see `core/people/whose-fact.ts`.
@@ -16,7 +17,7 @@ import { subjectWords } from '../everyday-words.ts'
 import { callNames, firstName, isPolitelyNamed, relationshipOf } from './called-names.ts'
 import { asWritten, findName, plainName, titledNames, type Written } from './names.ts'
 import type { PersonProfile } from './person.ts'
-import { isClose, KINDS } from './relation-words.ts'
+import { isClose, KINDS, relationWord } from './relation-words.ts'
 import { relationOf, relationsIn } from './relationships.ts'
 import { ownRelations } from './speaks-of.ts'
 
@@ -34,9 +35,15 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
   const written = asWritten(text)
   // "Archie is ill" is not about Archie's teacher.
   const names = people.flatMap((person) => (holdsName(written, person) ? person.name : []))
-  const telling = tellingWords(written.text).difference(subjectWords(names.join(' ')))
-  const byJob = people.filter((person) => !telling.isDisjointFrom(tellingWords(jobOf(person))))
-  return [...new Set([...calledPeople(people, written), ...byJob])]
+  const known = subjectWords(names.join(' '))
+  const telling = tellingWords(written.text).difference(known)
+  const companies = capitalWords(written.text).difference(known)
+  const atWork = people.filter(
+    (person) =>
+      !telling.isDisjointFrom(tellingWords(jobOf(person))) ||
+      !companies.isDisjointFrom(subjectWords(person.org)),
+  )
+  return [...new Set([...calledPeople(people, written), ...atWork])]
 }
 
 /** Those who are called by a name, then those who are called "my brother". */
@@ -51,15 +58,15 @@ export function calledPeople(people: PersonProfile[], written: Written): PersonP
 /** With what each relationship is in general: "Zahnarzt" is a dentist. */
 function tellingWords(text: string): Set<string> {
   const words = plainName(text).split(/[^\p{L}\p{M}-]+/u)
-  return subjectWords(text).union(new Set(words.flatMap((word) => KINDS.get(word) ?? [])))
+  return subjectWords(text).union(new Set(words.flatMap((word) => KINDS.get(relationWord(word) ?? '') ?? [])))
 }
 
 /** Of whom people have many, or speak in general. */
 const IS_COMMON = /^(?:friend|colleague|client)$/
 
-function jobOf({ relationship, role, org }: PersonProfile): string {
+function jobOf({ relationship, role }: PersonProfile): string {
   const kind = relationOf(relationship)
-  return [isClose(kind) || IS_COMMON.test(kind) ? '' : relationship, role, org].join(' ')
+  return [isClose(kind) || IS_COMMON.test(kind) ? '' : relationship, role].join(' ')
 }
 
 function namedPeople(people: PersonProfile[], written: Written): PersonProfile[] {
@@ -96,8 +103,9 @@ export const holdsName = (written: Written, { name }: Pick<PersonProfile, 'name'
   [name, firstName(name)].some((one) => findName(written, one, () => true) >= 0)
 
 /** Of whom a name is told that stands there: "Everybody calls her Lisa", "Married to Amy" */
-export function isToldOf(words: Set<string>, { name, notes, facts }: PersonProfile): boolean {
-  const told = [name, notes, ...facts.map(({ text }) => text)].join('\n')
-  return !words.isDisjointFrom(subjectWords((told.match(HAS_CAPITAL) ?? []).join(' ')))
-}
-const HAS_CAPITAL = /\p{Lu}[\p{L}\p{M}-]+/gu
+export const isToldOf = (words: Set<string>, { name, org, notes, facts }: PersonProfile): boolean =>
+  !words.isDisjointFrom(capitalWords([name, org, notes, ...facts.map(({ text }) => text)].join('\n')))
+
+/** Names, as far as a capital tells; many scripts have none. */
+const capitalWords = (text: string) =>
+  subjectWords((text.match(/[\p{Lu}\p{Lo}][\p{L}\p{M}-]+/gu) ?? []).join(' '))

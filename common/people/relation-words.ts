@@ -80,7 +80,7 @@ const listed = (kinds: Record<string, string>) =>
   new Map(Object.entries(kinds).map(([kind, words]) => [kind, words.split(' ')]))
 
 /** How a family speaks of its own, as of a name: "What does Grandma like?" In Turkish, "my" is a part of the word. */
-export const NAMES_OF_RELATIVES = listed({
+const NAMES_OF_RELATIVES = listed({
   mother: 'mom mum mommy mummy mama mami mutti maman mamma мама маме маму мамы annem annemin anneme annemi',
   father: 'dad daddy papa papi vati babbo папа папе папу папы babam babamin babama babami',
   grandmother:
@@ -108,7 +108,7 @@ export const GROUPS = new Map(
     'in-laws schwiegereltern suegros beaux-parents suoceri': 'mother-in-law father-in-law',
   }).flatMap(([words, kinds]) => words.split(' ').map((word) => [word, kinds.split(' ')])),
 )
-export const RELATION_WORDS = listed({ ...FAMILY, ...OTHERS })
+const RELATION_WORDS = listed({ ...FAMILY, ...OTHERS })
 export const KINDS = new Map(
   [...RELATION_WORDS, ...NAMES_OF_RELATIVES].flatMap(([kind, words]) => words.map((word) => [word, kind])),
 )
@@ -129,9 +129,11 @@ export const isClose = (kind: string): boolean => isFamily(kind) || kind === 'pa
 /** Whoever is another of these now is somebody else: the teacher Anna Schmidt and the new neighbour Anna Schmidt. */
 export const ROLES = new Set('neighbour teacher doctor dentist vet landlord roommate client'.split(' '))
 
+/** "Sohnes", "mom's" */
+const ENDING = /(?:'?s|es|e?n|e)$/
+/** The word for somebody in whatever form a text has it. */
+export const relationWord = (said: string): string | undefined =>
+  [said, said.replace(ENDING, '')].find((form) => KINDS.has(form) || GROUPS.has(form))
+
 export const isRelation = (word: string): boolean =>
   KINDS.has(foldedInPlace(word)) || GROUPS.has(foldedInPlace(word))
-
-const PETS = new Set(['pet', 'dog', 'cat'].flatMap((kind) => RELATION_WORDS.get(kind)!))
-/** Whether a word speaks of somebody whom the person knows, and not of any dog. */
-export const isSomebody = (word: string): boolean => isRelation(word) && !PETS.has(word)

@@ -1,6 +1,6 @@
 /** What a text calls the person's own people: "my brother", "our kids", "Grandma", 娘. */
 import type { Written } from './names.ts'
-import { CALLED_SO, GROUPS, isClose, KINDS } from './relation-words.ts'
+import { CALLED_SO, GROUPS, isClose, KINDS, relationWord } from './relation-words.ts'
 import { OUR } from './relationships.ts'
 
 const NO_WORD = /[^\p{L}\p{M}'-]+/u
@@ -8,8 +8,6 @@ const IS_OUR = new RegExp(`^${OUR}$`, 'u')
 const IS_ARTICLE = /^(?:the|d(?:ie|en|er)|les|los|i)$/
 /** "A mom", "his dad" */
 const IS_OTHERS = /^(?:an?|the|his|her|your|their|eine?|deine?|ihre?|seine?|una?|tu|su)$/
-/** "Sohnes", "mom's" */
-const ENDING = /(?:'?s|es|e?n|e)$/
 
 /** One's own daughter is 娘, without "my"; 娘さん is somebody else's. */
 const HAN = [...KINDS].filter(([word, kind]) => /^[\p{sc=Han}\p{sc=Hira}]+$/u.test(word) && isClose(kind))
@@ -23,7 +21,7 @@ const OWN_IN_HAN = new RegExp(
 export function ownRelations({ plain }: Written): Set<string> {
   const words = plain.split(NO_WORD)
   const found = words.flatMap((said, at) => {
-    const word = [said, said.replace(ENDING, '')].find((form) => KINDS.has(form) || GROUPS.has(form))
+    const word = relationWord(said)
     if (!word) return []
     const [before = '', nearest = ''] = ['', '', ...words.slice(0, at)].slice(-2)
     // "My little brother"

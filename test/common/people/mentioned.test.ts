@@ -131,12 +131,15 @@ test.each([
   ["Write to Archie's teacher", ['Archie', 'Ms Bell']],
   ['Archie is ill', ['Archie']],
   ['Is Acme open today?', ['Tom']],
+  ['the acme of luxury', []],
+  ['Frag den Nachbarn', ['Uwe']],
   ['My boss is late', ['My boss', 'Lisa']],
   ['Write a story about a brother and a friend', []],
 ])('a job is enough to mean somebody: %s', (text, names) => {
   const known = [
     profile('Tom', { role: 'Accountant', org: 'Acme' }),
     profile('Ida', { relationship: 'landlady' }),
+    profile('Uwe', { relationship: 'Nachbar' }),
     profile('Ms Bell', { relationship: "Archie's teacher" }),
     profile('Archie', { relationship: 'son' }),
     profile('My boss'),
