@@ -48,9 +48,14 @@ export interface PersonProfile {
   sharing: 'private' | 'org'
 }
 
-/** Whose profile a memory goes to, and what else that learns then. Somebody new has no id. */
+/**
+ * Whose profile a memory goes to. Somebody new has no id. Where a profile alone is to be filled, `fact` and what else it
+ * learns stand here, and the memory only tells of them until it is approved.
+ */
 export type PersonLearned = Pick<PersonProfile, 'name'> &
-  Partial<Pick<PersonProfile, 'id' | 'relationship' | 'org' | 'role' | 'contact' | 'notes'>>
+  Partial<Pick<PersonProfile, 'id' | 'relationship' | 'org' | 'role' | 'contact' | 'notes'>> & {
+    fact?: string
+  }
 
 /** Who somebody is, as far as it is known. */
 export const standingOf = ({ relationship, org, role }: PersonProfile): string[] =>

@@ -81,8 +81,11 @@ export class MemoryService {
     if (changed.text !== entry.text) this.app.people.followMemory(entry, changed.text)
     const { about = [], ...approved } = changed
     const now = changed.status === 'active' ? approved : changed
-    this.#save(this.#entries.map((known) => (known === entry ? now : known)))
-    if (now === approved) for (const person of about) this.app.people.takeMemory(now, person)
+    const learned = now === approved ? about : []
+    // What a profile holds is no memory besides: somebody's number would go along with every question.
+    const kept = learned.some(({ fact }) => fact !== undefined) ? [] : now
+    this.#save(this.#entries.flatMap((known) => (known === entry ? kept : known)))
+    for (const person of learned) this.app.people.takeMemory(now, person)
     return now
   }
 

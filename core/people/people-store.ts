@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
-import { type PersonProfile, whoIs } from '../../common/people/person.ts'
+import { type PersonLearned, type PersonProfile, whoIs } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
@@ -96,10 +96,10 @@ export class PeopleStore {
   }
 
   /** What is remembered of somebody also stands on their profile. Gives what happened, and to whom. */
-  takeMemory({ text, owner }: Pick<MemoryEntry, 'text' | 'owner'>, about: PersonInput & { id?: string }) {
-    const { id, ...input } = about
+  takeMemory({ text, owner }: Pick<MemoryEntry, 'text' | 'owner'>, about: PersonLearned) {
+    const { id, fact = text, ...input } = about
     const name = this.#open({ owner }).own.find((person) => person.id === id)?.id ?? input.name
-    const saved = this.remember({ ...input, name, fact: text, source: REMEMBERED }, { owner })
+    const saved = this.remember({ ...input, name, fact, source: REMEMBERED }, { owner })
     this.app.events.emit('people.updated', { id: saved.person?.id ?? null })
     return saved
   }

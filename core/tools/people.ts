@@ -147,9 +147,10 @@ export const peopleTools: ToolDefinition[] = [
 function draftAbout(input: PersonInput, known: PersonProfile | undefined, ctx: ToolContext): ToolResult {
   const person = newProfile(known ? { ...input, name: known.name, displayName: '' } : input, null)
   const { name, relationship, org, role, contact, notes } = person
-  const details = [cleanFact(input.fact, input.text)?.text, notes, ...Object.values(contact)]
+  const fact = cleanFact(input.fact, input.text)?.text ?? ''
+  const details = [fact, notes, ...Object.values(contact)]
   const said = [whoIs(person), details.filter(Boolean).join('; ')].filter(Boolean).join(': ')
-  const about = [{ id: known?.id, name, relationship, org, role, contact, notes }]
+  const about = [{ id: known?.id, name, relationship, org, role, contact, notes, fact }]
   const { entry } = saveDraft({ fact: said }, ctx, 'assistant', about)
   const told = saveOnProfiles(about, entry, ctx)
   return withDraft(`Proposed as a draft for approval: ${entry.text}.${told}`, entry)

@@ -25,6 +25,8 @@ export function MemoryDraftCard({ memoryId }: { memoryId: string }) {
       setDone(change.action)
     })
 
+  // A number that was found for somebody is on their profile now, and no memory any more.
+  if (!entry && done === 'approve') return <Outcome text="Approved. It now stands on the profile." />
   if (!entry) return done === 'reject' && <Outcome text="Draft rejected and removed." />
   if (entry.status === 'active')
     return <Outcome text="Approved. It is now active and will be used in chats." />

@@ -381,9 +381,11 @@ test('the number of somebody new that was found on a page makes a profile once i
   const { result, meta } = answer.parts.findLast((part) => part.type === 'tool')!
   expect(result).toContain("Once approved, it also stands on Dr. Müller's profile.")
   await bench.post(`/api/memory/${meta!.memoryDraft!.memoryId}`, { action: 'approve' })
-  expect(told(await nextRequest(bench, 'Call the dentist'))[0]).toContain(
-    'Dr. Müller (dentist) — contact: 030 123',
-  )
+  expect(told(await nextRequest(bench, 'Call the dentist'))).toEqual([
+    '- Dr. Müller (dentist) — contact: 030 123',
+  ])
+  // The number is in no memory either, which would tell it with every question.
+  expect(await nextRequest(bench, 'What is the weather like?')).not.toContain('030 123')
 })
 
 test('what the person tells is saved at once, also by a tool that the model had to fetch', async () => {
