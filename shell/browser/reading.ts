@@ -11,7 +11,15 @@ import { HIDDEN } from './secrets.ts'
 import { BLANK_TAB, type BrowserTab } from './tab.ts'
 
 /** What keeps a snapshot small enough for a model. */
-const LIMITS = { elements: 350, name: 90, value: 50, options: 12, text: 12_000, readings: READINGS_KEPT }
+const LIMITS = {
+  elements: 350,
+  name: 90,
+  value: 50,
+  field: 9000,
+  options: 12,
+  text: 12_000,
+  readings: READINGS_KEPT,
+}
 
 const LOAD_WAIT = 8000
 /** Pages that scripts draw appear a moment after they have loaded. */

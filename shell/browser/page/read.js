@@ -41,6 +41,12 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     return ` value="${short(value, limits.value)}"`
   }
 
+  function longText(field) {
+    const text = field.value.slice(page.scrolledTo(field))
+    const isWhole = text.length <= limits.field
+    return isWhole ? text : `${text.slice(0, limits.field)}\n[It goes on: scroll down in this field.]`
+  }
+
   function lineOf(element) {
     const { localName } = element
     const is = (state) => element.getAttribute(`aria-${state}`) === 'true'
@@ -158,6 +164,14 @@ export function readDocument({ limits, reading, secrets, hidden }) {
   const whole = page.text()
   const isLong = whole.length > limits.text
   const text = hide(isLong ? page.textFromView(limits.text, secrets) : whole).replace(/\n{3,}/g, '\n\n')
+  // Whoever changes a long text in a field has to know all of it.
+  const inFields = elements
+    .filter((one) => one.matches('input, textarea') && contentOf(one).length > limits.value)
+    .filter((one) => !page.isSecret(one) && hide(one.value) === one.value)
+    .map((field) => `\n\nThe text in "${short(page.nameOf(field), limits.name)}":\n${longText(field)}`)
+    .join('')
+    .slice(0, limits.text)
+  const room = limits.text - inFields.length
   const part = page.scroller()
   return {
     url: hide(location.href),
@@ -166,8 +180,8 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     elements: elements.map(lineOf),
     passed: elements.filter(isAbove).length,
     unlisted: all.length - elements.length,
-    text: text.slice(0, limits.text),
-    goesOn: text.length > limits.text,
+    text: text.slice(0, room) + inFields,
+    goesOn: text.length > room,
     pictures: page.largePictures().map(hide),
     scroll: Math.round(part.scrollTop),
     height: part.scrollHeight,

@@ -49,6 +49,14 @@ export function pageText() {
     return lines.slice(0, MOST)
   }
 
+  /** Where the text begins that shows in a field. */
+  page.scrolledTo = (field) => {
+    const { left, top } = field.getBoundingClientRect()
+    const EDGE = 6
+    const first = field.scrollTop && document.caretPositionFromPoint(left + EDGE, Math.max(top, 0) + EDGE)
+    return first?.offsetNode === field ? first.offset : 0
+  }
+
   /** Where the part of a text begins that is in view or below it. */
   function firstSeen(node) {
     const range = document.createRange()

@@ -265,6 +265,18 @@ test('a long page is read from where it stands, and says that more follows', asy
   expect(await use('scroll', { direction: 'bottom' })).toMatch(/text:\nLine 89\d\d\n[\s\S]*Line 8999/)
 })
 
+test('a long text in a field is read whole, piece by piece where it has to be', async () => {
+  const text = (lines: number) => Array.from({ length: lines }, (_, line) => `== Line ${line} ==`).join('\n')
+  const page = (lines: number) => open(`Edit the page<textarea title=Source>${text(lines)}</textarea>`)
+  expect(await page(20)).toContain(`Edit the page\n\nThe text in "Source":\n${text(20)}`)
+  await page(2000)
+  expect(await use('snapshot', { max_text: 12_000 })).toMatch(/== Line 500 ==[\s\S]*It goes on: scroll down/)
+  await use('scroll', { ref: 1, amount: 200 })
+  const next = await use('snapshot', { max_text: 12_000 })
+  expect(next).not.toContain('== Line 300 ==')
+  expect(next).toContain('== Line 900 ==')
+})
+
 test('the text of a page leaves out what lists would show only when they open', async () => {
   const types = Array.from({ length: 40 }, (_, index) => `<option>TYPE${index}`).join('')
   const rows = ['id', 'name', 'price'].map((name) => `<tr><td>Column ${name}<td><select>${types}</select>`)
