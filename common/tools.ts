@@ -54,6 +54,8 @@ export interface CallerContext {
   via?: string
   /** When the model gave the answer that the call is from: it cannot have seen what came later. */
   answeredAt?: number
+  /** The tools that the same answer calls after this one, in their order. */
+  calledNext?: string[]
   /** The model has read what strangers wrote in this turn: what it would keep for later waits for approval. */
   hasReadOutside?: boolean
 }

@@ -61,7 +61,7 @@ export async function runTools(
         call,
         given: ref.provider === 'local' || call.isWritten ? given : [],
         tools,
-        ctx,
+        ctx: { ...ctx, calledNext: toolCalls.slice(i + 1).map(({ name }) => name) },
         sink,
         signal,
         budget,

@@ -20,6 +20,9 @@ const TITLE_ON_CARD = 80
 const IN_CONTROL =
   'The user is in control of the page, so this was not done. They hand it back when they are ready: wait for that with browser_wait.'
 
+/** Calls that go on with the page as it is, and show it afterwards. */
+const GOES_ON = /^browser_(click|type|select|press|fill_secret|upload_file|snapshot|wait)$/
+
 /** What a tool works with: the caller's tab, which the person does not hold. */
 export interface Step {
   ctx: ToolContext
@@ -29,6 +32,8 @@ export interface Step {
   /** The numbers that the call names are those that its model had seen by then, also when it has opened another page since. */
   seenAt?: number
   identity: TabIdentity
+  /** The address of a page that need not be shown again: its model has already said what comes next there. */
+  skips?: string
   /** Set for a caller that may not send forms by itself. */
   formRefusal?: string
 }
@@ -68,6 +73,8 @@ export function browserTool(tool: BrowserTool): ToolDefinition {
 
   async function work(args: ToolArgs, ctx: ToolContext): Promise<ToolResult> {
     const step = await begin(ctx, !answersTakeover, opens?.(args))
+    const next = ctx.calledNext?.find((name) => name.startsWith('browser_')) ?? ''
+    if (GOES_ON.test(tool.name) && GOES_ON.test(next)) step.skips = urlOf(step.browser, step.tabId)
     const reply = await run(args, step)
     const result = typeof reply === 'string' ? { text: reply } : reply
     await record(ctx, tool.name, traceLabel(args), result).catch(() => {})
@@ -156,9 +163,12 @@ const POPUP_OPENED =
   'The page has opened a window. It is your tab now; once it closes, you are back on the page before.'
 const POPUP_CLOSED = 'The window has closed; you are back on the page that opened it.'
 
+const urlOf = (browser: Browser, tabId: string) => browser.state().tabs.find(({ id }) => id === tabId)?.url
+
 /** What was done, and the page as it is afterwards. */
-export async function after({ browser, tabId, ctx }: Step, sentence: string): Promise<string> {
+export async function after({ browser, tabId, skips, ctx }: Step, sentence: string): Promise<string> {
   const now = callerTab(ctx.app, ctx) ?? tabId
+  if (skips && now === tabId && urlOf(browser, now) === skips) return sentence
   const move = now !== tabId && (browser.tabs.has(tabId) ? POPUP_OPENED : POPUP_CLOSED)
   const page = await browser.snapshot(now).catch(() => null)
   return lines(sentence, move, page && `\n${snapshotText(page, TEXT_AFTER_ACTION)}`)

@@ -93,13 +93,18 @@ test('the calls of one answer mean the page that the model saw, one after anothe
   )
   const chatId = await newChat()
   const type = (ref: number, text: string): Call => ['type', { ref, text }]
-  const [, , last] = await answers(
+  const [first, , last] = await answers(
     chatId,
     [['open', { url }]],
     [type(1, 'Ada'), type(2, 'Lovelace'), type(3, 'ada@example.com')],
   )
   for (const field of ['"first" value="Ada"', '"last" value="Lovelace"', '"mail" value="ada@example.com"'])
     expect(last).toContain(field)
+  // Nobody reads a page that the next call changes at once, but one that a click leads to.
+  expect(first).toBe('Typed 3 characters into [1].')
+  const link = site.page('/link', `<a href="${url}">Names</a><input>`)
+  const [led] = await answers(chatId, [['open', { url: link }]], [['click', { ref: 1 }], type(2, 'Ada')])
+  expect(led).toContain('[3] input:text "mail"')
 
   // What such a number stands for on a page that came meanwhile, its model cannot know.
   const next = site.page('/next', '<button>Delete</button><button>Add</button>')
