@@ -58,7 +58,9 @@ interface GraphOptions {
   expandedArea?: string | null
 }
 
-export function buildSwarmGraph(agents: Member[], options: GraphOptions = {}): SwarmGraphData {
+export function buildSwarmGraph(members: Member[], options: GraphOptions = {}): SwarmGraphData {
+  // Another worker has taken on what they failed at.
+  const agents = members.filter(({ retried }) => !retried)
   const name = options.name || agents.find((agent) => agent.swarmName)?.swarmName || 'Swarm'
   const workers = agents.filter((agent) => !isReconciler(agent))
   const reconcilers = agents.filter(isReconciler)

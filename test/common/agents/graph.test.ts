@@ -50,6 +50,7 @@ test('areas come from the record or the task, take the status of their busiest w
       member('c', { area: 'Vans', status: 'stopped' }),
       member('d', { area: 'Vans' }),
       member('e'),
+      member('f', { status: 'error', retried: true }),
     ]),
   )
   expect(nodes.slice(2).map(({ label, status, x, y }) => [label, status, x, y])).toEqual([
