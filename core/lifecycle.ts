@@ -67,6 +67,7 @@ const SAVE: Step[] = [
   ['running answers', markChatsForResume],
   ['unfinished photos and videos', (app) => app.mediaRequests?.closeAll()],
   ['chats', (app) => app.store.flushAll()],
+  ['to-dos', (app) => app.tasks.close()],
   ['the usage ledger', (app) => app.usage.flushNow()],
 ]
 

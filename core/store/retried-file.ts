@@ -8,7 +8,8 @@ export class RetriedFile<T> {
   #app: App
   #file: DataFile<T>
   #what: string
-  #isTold = false
+  /** What the last try could not write. */
+  #unsaved?: T
   #retry?: NodeJS.Timeout
 
   /** `what` begins the sentence that the person reads: "Your to-dos". */
@@ -24,22 +25,24 @@ export class RetriedFile<T> {
 
   write(content: T): void {
     clearTimeout(this.#retry)
+    const isTold = this.#unsaved !== undefined
+    this.#unsaved = content
     try {
       this.#file.write(content)
-      this.#isTold = false
+      this.#unsaved = undefined
     } catch (error) {
       console.error(`${this.#what} could not be saved.`, error)
-      if (!this.#isTold) {
+      if (!isTold) {
         const text = `${this.#what} could not be saved and last only until you quit: ${errorText(error)}`
         this.#app.events.tellPerson({ kind: 'bad', text })
       }
-      this.#isTold = true
       this.#retry = setTimeout(() => this.write(content), config.saveRetry).unref()
     }
   }
 
-  /** Nothing is written any more on its own. */
+  /** A quit waits for no next try. Afterwards nothing is written any more on its own. */
   close(): void {
+    if (this.#unsaved !== undefined) this.write(this.#unsaved)
     clearTimeout(this.#retry)
   }
 }

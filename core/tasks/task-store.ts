@@ -66,6 +66,11 @@ export class TaskStore {
     this.#tasks = this.#file.read()
   }
 
+  /** At a quit. */
+  close(): void {
+    this.#file.close()
+  }
+
   /** The stored record itself; everything else hands out copies. */
   get(id: string): TaskRecord | null {
     return this.#tasks.find((task) => task.id === id) ?? null

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync } from 'node:fs
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { config } from '../../../core/config.ts'
+import { shutDown } from '../../../core/lifecycle.ts'
 import { writeIndexInSlices } from '../../../core/store/index-file.ts'
 import { temporaryName } from '../../../core/store/json.ts'
 import { Store } from '../../../core/store/store.ts'
@@ -57,6 +58,20 @@ test('who makes a reminder or a to-do on a full disk hears of it, and both are s
     await bench.event('toast', ({ text }) => text.startsWith(`Your ${what} could not be saved`))
   for (const file of files) rmSync(temporaryName(file), { recursive: true })
   for (const file of files) await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('Water'))
+})
+
+test('a quit saves the reminders and to-dos that had no room before', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(config, 'saveRetry', 'get').mockReturnValue(60_000)
+  await using bench = await start()
+  const files = ['schedules.json', 'tasks.json'].map((name) => join(bench.dir, name))
+  for (const file of files) mkdirSync(temporaryName(file))
+  const reminder = { title: 'Water', prompt: 'Water', kind: 'reminder', recurrence: { kind: 'daily' } }
+  await bench.post('/api/schedules', reminder)
+  await bench.post('/api/tasks', { text: 'Water' })
+  for (const file of files) rmSync(temporaryName(file), { recursive: true })
+  await shutDown(bench.app)
+  for (const file of files) expect(readFileSync(file, 'utf8')).toContain('Water')
 })
 
 test('a full disk keeps no playbook, person, template or gallery item from being used', async () => {
