@@ -15,22 +15,15 @@ const NANOSECONDS = 1_000_000
 /** Models whose thinking has degrees. All others only think, or don't. */
 const HAS_DEGREES = /gpt-oss/
 
-/**
- * By itself an Ollama lets go of a model after five minutes, and the next message would wait until it is loaded again
- * and has read the whole talk. Each request sets the time anew. Whoever has set it on this PC meant it.
- */
-const keepAlive = (hasWindow: boolean) => (hasWindow && !process.env.OLLAMA_KEEP_ALIVE ? '30m' : undefined)
-
 interface Surroundings {
   extraBody?: Record<string, unknown>
-  /** The person may write on at any time. */
-  hasWindow: boolean
+  keepAlive?: string
 }
 
 export function ollamaBody(
   model: string,
   request: FittedRequest,
-  { extraBody = {}, hasWindow }: Surroundings,
+  { extraBody = {}, keepAlive }: Surroundings,
 ) {
   const { messages, tools, maxTokens, size } = request
   const { response_format: format, ...options } = extraBody
@@ -40,7 +33,7 @@ export function ollamaBody(
     model,
     messages: messages.map((message) => toOllama(message, names)),
     stream: true,
-    keep_alive: keepAlive(hasWindow),
+    keep_alive: keepAlive,
     truncate: false,
     shift: false,
     ...(tools && { tools }),

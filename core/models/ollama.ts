@@ -1,5 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { LocalServer } from '../../common/models/models.ts'
+import { itemsOf, recordOf } from '../../common/records.ts'
+import { MINUTE } from '../../common/time.ts'
 import { bearer, serverUrl } from './providers.ts'
 
 const READ_TIMEOUT = 8000
@@ -37,6 +39,23 @@ export async function readFrom(app: App, server: LocalServer, url: string): Prom
   const reply = await fetch(url, { headers, signal: AbortSignal.timeout(READ_TIMEOUT) })
   if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
   return reply.json()
+}
+
+/** How long the program has an Ollama keep a model, and the same with a minute for the clocks of two PCs. */
+const KEEP = { asked: '30m', ms: 31 * MINUTE }
+
+/**
+ * By itself an Ollama lets go of a model after five minutes, and the next message would wait until it is loaded again
+ * and has read the whole talk. Each request sets the time anew. Where somebody has set a longer one, nothing is asked:
+ * that shows once the model is loaded.
+ */
+export async function keepAlive(app: App, server: LocalServer, model: string): Promise<string | undefined> {
+  const loaded = await readFrom(app, server, `${nativeBase(server)}/api/ps`).catch(() => {})
+  const { expires_at: until } =
+    itemsOf(loaded?.models)
+      .map(recordOf)
+      .find(({ name }) => name === model) ?? {}
+  return Date.parse(String(until)) < Date.now() + KEEP.ms ? KEEP.asked : undefined
 }
 
 /** Has Ollama change something; `what` names that in the failure. */

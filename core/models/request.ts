@@ -13,7 +13,7 @@ import type { FittedRequest } from './fit-request.ts'
 import { noteDown } from './local-list.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
-import { nativeBase } from './ollama.ts'
+import { keepAlive, nativeBase } from './ollama.ts'
 import { ollamaBody, readOllama } from './ollama-chat.ts'
 import { requireServer, serverUrl } from './providers.ts'
 import { forgetLessons } from './refusals.ts'
@@ -79,12 +79,13 @@ async function post(
 ): Promise<Dispatcher.ResponseData> {
   const { ref, signal, extraBody } = options
   const { provider } = ref
-  const url = isOllama
-    ? `${nativeBase(requireServer(models, ref))}/api/chat`
-    : `${models.baseFor(provider, ref)}/chat/completions`
-  const hasWindow = models.app.events.clients.size > 0
+  const server = isOllama ? requireServer(models, ref) : undefined
+  const url = server ? `${nativeBase(server)}/api/chat` : `${models.baseFor(provider, ref)}/chat/completions`
+  // The person may write on at any time.
+  const isOpen = models.app.events.clients.size > 0
+  const keeps = server && isOpen ? await keepAlive(models.app, server, ref.id) : undefined
   const body = encodeBody(
-    isOllama ? ollamaBody(ref.id, fitted, { extraBody, hasWindow }) : requestBody(options, fitted),
+    server ? ollamaBody(ref.id, fitted, { extraBody, keepAlive: keeps }) : requestBody(options, fitted),
   )
   const length = body.reduce((sum, piece) => sum + piece.length, 0)
   const headers = { ...models.headersFor(provider, ref), 'Content-Length': String(length) }

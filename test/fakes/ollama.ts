@@ -30,7 +30,12 @@ export function playOllama(server: FakeServer, strict: StrictServer, names: stri
   server.on('GET /api/version', () => ({ version: '0.14.2' }))
   server.on('GET /api/tags', () => ({ models: state.installed }))
   server.on('GET /api/ps', () => ({
-    models: [...strict.loaded].map(([name, window]) => ({ name, model: name, context_length: window })),
+    models: [...strict.loaded].map(([name, window]) => ({
+      name,
+      model: name,
+      context_length: window,
+      expires_at: new Date(Date.now() + strict.kept.get(name)! * 60_000).toISOString(),
+    })),
   }))
   server.on('POST /api/show', ({ body }, res) => {
     const name = body.model ?? body.name

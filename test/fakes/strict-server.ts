@@ -34,6 +34,8 @@ export interface Traits extends ModelTraits {
   sharesRoom?: boolean
   /** How many tokens the server says that it reads in a second; nothing waits for that. */
   speed?: number
+  /** How many minutes an Ollama keeps a model by itself, where somebody has set that. */
+  keeps?: number
   /** The server still loads its model. */
   loading?: boolean
   /** Models that differ from the rest, by id. A server that has some knows no others. */
@@ -70,6 +72,8 @@ export class StrictServer {
   refused: string[] = []
   /** The window with which an Ollama has loaded each model. */
   loaded = new Map<string, number>()
+  /** For how many minutes more it keeps each. */
+  kept = new Map<string, number>()
   #readers = new Map<string, PromptReader>()
   #atWork = 0
   /** The tokens of what is at work. */
@@ -186,6 +190,7 @@ export class StrictServer {
     const window = kind === 'ollama' ? Math.min(longest, body.options?.num_ctx ?? usual) : usual
     if (this.loaded.get(model) !== window) reader.forget()
     this.loaded.set(model, window)
+    this.kept.set(model, Number.parseInt(body.keep_alive ?? traits.keeps ?? 5, 10))
 
     const output: number | undefined = isNative ? body.options?.num_predict : body.max_tokens
     const size = { tokens: countTokens(renderPrompt(body)), window, output }

@@ -48,10 +48,14 @@ test('chats with tools and pictures, titles, decks and swarm plans pass without 
   expect(new Set(model.calls.map(({ path, body }) => `${path} ${body.options.num_ctx}`))).toEqual(
     new Set(['/api/chat 16384']),
   )
-  // While a window is open the model stays loaded, whoever asked last.
+  // While a window is open the model stays loaded, whoever asked last. The first request shows what the server does.
   const times = () =>
     model.requests.flatMap(({ path, body }) => (/chat$/.test(path) ? [body.keep_alive] : []))
-  expect(new Set(times())).toEqual(new Set(['30m']))
+  expect(times().slice(0, 2)).toEqual([undefined, '30m'])
+  expect(new Set(times().slice(1))).toEqual(new Set(['30m']))
+  model.behaveLike({ kind: 'ollama', slots: 1, keeps: 60 })
+  for (const _ of [1, 2]) await bench.app.models.quick(SMALL, 'Hi')
+  expect(times().slice(-2)).toEqual([undefined, undefined])
   bench.disconnect()
   await expect.poll(() => bench.app.events.clients.size).toBe(0)
   await bench.app.models.quick(SMALL, 'Hi')
