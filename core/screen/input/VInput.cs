@@ -55,16 +55,18 @@ public static class VInput {
     }
   }
 
-  // From 0 to 65535 over the whole desktop, measured in real pixels as the screenshots are.
-  public static void Move(int nx, int ny) {
-    SetThreadDpiAwarenessContext(new IntPtr(PER_MONITOR_AWARE));
-    SendMouse(MOVE | ABSOLUTE | VIRTUAL_DESK, nx, ny, 0);
-  }
+  public static void Move(int nx, int ny) { SendAt(nx, ny, 0); }
 
-  public static void Button(string button, bool up) {
+  public static void Button(string button, bool up, int nx, int ny) {
     uint down = button == "right" ? RIGHT_DOWN : button == "middle" ? MIDDLE_DOWN : LEFT_DOWN;
     // Each button's release is the next bit.
-    SendMouse(up ? down << 1 : down, 0, 0, 0);
+    SendAt(nx, ny, up ? down << 1 : down);
+  }
+
+  // From 0 to 65535 over the whole desktop, measured in real pixels as the screenshots are.
+  static void SendAt(int nx, int ny, uint button) {
+    SetThreadDpiAwarenessContext(new IntPtr(PER_MONITOR_AWARE));
+    SendMouse(MOVE | ABSOLUTE | VIRTUAL_DESK | button, nx, ny, 0);
   }
 
   public static void Scroll(int amount) { SendMouse(WHEEL, 0, 0, amount * WHEEL_NOTCH); }

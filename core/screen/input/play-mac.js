@@ -28,10 +28,9 @@ const PLAYERS = {
     $.CGEventSetFlags(event, flags)
     post(event)
   },
-  button({ button, down, click }) {
+  button({ button, down, click, x, y }) {
     const { number, press, release } = BUTTONS[button]
-    const here = $.CGEventGetLocation($.CGEventCreate(null))
-    const event = $.CGEventCreateMouseEvent(null, down ? press : release, here, number)
+    const event = $.CGEventCreateMouseEvent(null, down ? press : release, { x, y }, number)
     $.CGEventSetIntegerValueField(event, CLICK_STATE, click)
     post(event)
   },

@@ -45,6 +45,17 @@ def report(device, *events):
     os.write(device, b"".join(struct.pack("llHHi", 0, 0, *event) for event in events))
 
 
+def move_to(x, y):
+    # The kernel passes over a place that the device has told before, though another mouse may have moved on since.
+    for shift in 1, 0:
+        report(pointer, (EV_ABS, ABS_X, x ^ shift), (EV_ABS, ABS_Y, y ^ shift))
+
+
+def press(code, down, x, y):
+    move_to(x, y)
+    report(pointer, (EV_KEY, code, down))
+
+
 # Nobody could stop it once the program that started it has crashed.
 PR_SET_PDEATHSIG = 1
 ctypes.CDLL(None).prctl(PR_SET_PDEATHSIG, signal.SIGKILL)
@@ -63,8 +74,8 @@ except OSError as error:
 
 PLAYERS = {
     "k": lambda code, down: report(keyboard, (EV_KEY, code, down)),
-    "b": lambda code, down: report(pointer, (EV_KEY, code, down)),
-    "a": lambda x, y: report(pointer, (EV_ABS, ABS_X, x), (EV_ABS, ABS_Y, y)),
+    "b": press,
+    "a": move_to,
     "w": lambda notches: report(pointer, (EV_REL, REL_WHEEL, notches)),
     "s": lambda ms: time.sleep(ms / 1000),
 }

@@ -3,7 +3,8 @@ import { parseKeys } from './keys.ts'
 import { type InputStep, PAUSES } from './plan.ts'
 
 type UinputOp =
-  | [op: 'k' | 'b', code: number, isDown: number]
+  | [op: 'k', code: number, isDown: number]
+  | [op: 'b', code: number, isDown: number, nx: number, ny: number]
   | [op: 'a', nx: number, ny: number]
   | [op: 'w', notches: number]
   | [op: 's', ms: number]
@@ -37,7 +38,7 @@ function opsOf(step: InputStep): UinputOp[] {
     case 'key':
       return [['k', step.key.linux, Number(step.down)]]
     case 'button':
-      return [['b', BUTTONS[step.button], Number(step.down)]]
+      return [['b', BUTTONS[step.button], Number(step.down), step.nx, step.ny]]
     case 'text':
       return [...step.text.replaceAll('\r', '')].flatMap((one) => [
         ...type(one),

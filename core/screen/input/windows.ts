@@ -43,7 +43,7 @@ function statement(step: InputStep): string {
     case 'key':
       return `[VInput]::Key(${step.key.vk}, $${step.key.ext}, $${!step.down})`
     case 'button':
-      return `[VInput]::Button('${step.button}', $${!step.down})`
+      return `[VInput]::Button('${step.button}', $${!step.down}, ${step.nx}, ${step.ny})`
     case 'text':
       return `[VInput]::Text(${literal(step.text)})`
     case 'move':

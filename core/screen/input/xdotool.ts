@@ -6,6 +6,7 @@ import { spawn } from 'node:child_process'
 import { errorText } from '../../../common/errors.ts'
 import { sleep } from '../../../common/time.ts'
 import { childEnv, findProgram, runProgram } from '../../system/platform.ts'
+import type { PointerPlace } from '../displays.ts'
 import { assertInFront, mayOpenWindow, type Target } from './front-window.ts'
 import {
   durationOf,
@@ -88,13 +89,16 @@ const pressOrRelease = (step: Press): [order: string, what: string] =>
     ? [step.down ? 'keydown' : 'keyup', step.key.keysym]
     : [step.down ? 'mousedown' : 'mouseup', BUTTONS[step.button]]
 
+const moveTo = ({ px, py }: PointerPlace): string[] => ['mousemove', `${px}`, `${py}`]
+
 function play(step: Exclude<InputStep, { op: 'text' }>, signal?: AbortSignal): Promise<void> {
   switch (step.op) {
     case 'key':
-    case 'button':
       return xdotool(pressOrRelease(step))
+    case 'button':
+      return xdotool([...moveTo(step), ...pressOrRelease(step)])
     case 'move':
-      return xdotool(['mousemove', `${step.px}`, `${step.py}`])
+      return xdotool(moveTo(step))
     case 'scroll': {
       const repeat = ['--repeat', `${Math.abs(step.amount)}`, '--delay', WHEEL.pause]
       return xdotool(['click', ...repeat, step.amount > 0 ? WHEEL.up : WHEEL.down])

@@ -146,6 +146,18 @@ test('a numbered control is clicked in the window that was listed, not in one li
   expect(invoice.text()).toBe('')
 })
 
+test('a click lands where it was aimed while the person moves the mouse', async () => {
+  await using form = await openForm('Order form')
+  await using bench = onThisScreen(await startWithHands())
+  await call(bench, 'pc_snapshot', {})
+  const move = 'xdotool mousemove_relative -- $((RANDOM % 81 - 40)) $((RANDOM % 81 - 40))'
+  const person = spawn('bash', ['-c', `while ${move}; do sleep 0.01; done`])
+  onTestFinished(() => void person.kill())
+  for (let clicks = 1; clicks < 5; clicks++)
+    expect(await input(bench, [{ type: 'click', element: 3 }])).toMatch(/^Clicked at/)
+  await expect.poll(() => form.all('saved')).toHaveLength(4)
+})
+
 test('a program that asks something is one window with its question', async () => {
   await using form = await openForm('Order form')
   await using bench = await startWithHands()

@@ -38,8 +38,6 @@ function mac({ isTrusted = true, window = '', others = [] as string[] } = {}) {
       NSProcessInfo: { processInfo: { environment: { objectForKey: () => window } } },
       AXIsProcessTrusted: () => isTrusted,
       CGEventPost: (_tap: number, event: unknown[]) => posted.push(event.join(' ')),
-      CGEventCreate() {},
-      CGEventGetLocation: () => ({ x: 'here', y: 'here' }),
       CGEventCreateKeyboardEvent: (_: null, code: number, down: boolean) => [down ? 'down' : 'up', code],
       CGEventCreateMouseEvent: (_: null, type: number, { x, y }: any) => ['mouse', type, x, y],
       CGEventSetFlags: (event: unknown[], flags: number) => event.push(flags.toString(16)),
@@ -68,10 +66,10 @@ test('keys carry their modifiers, clicks their count, and text arrives as it was
     ...['down 55 100000', 'down 8 100000', 'up 8 100000', 'up 55 0'],
     ...[
       'mouse 5 1280 720',
-      'mouse 1 here here 1',
-      'mouse 2 here here 1',
-      'mouse 1 here here 2',
-      'mouse 2 here here 2',
+      'mouse 1 1280 720 1',
+      'mouse 2 1280 720 1',
+      'mouse 1 1280 720 2',
+      'mouse 2 1280 720 2',
     ],
     HOSTILE,
   ])

@@ -45,12 +45,14 @@ test('the events reach the kernel in its own form', async () => {
   })
   expect(told).toMatch(/^Middle-clicked at 960,540\nScrolled down 3\nPressed Esc\nForeground window: [^\n]*$/)
 
+  // The kernel hears of no place twice.
+  const place = ['3 0 46820,3 1 32791', '3 0 46821,3 1 32790']
   const bytes = await readFile(uinput)
   const events: string[] = []
   for (let at = 16; at < bytes.length; at += 24)
     events.push(`${bytes.readUInt16LE(at)} ${bytes.readUInt16LE(at + 2)} ${bytes.readInt32LE(at + 4)}`)
   expect(events.join(',').split(/,0 0 0,?/)).toEqual([
-    ...['3 0 46821,3 1 32790', '1 274 1', '1 274 0'],
+    ...[...place, ...place, '1 274 1', ...place, '1 274 0'],
     ...['2 8 -3', '1 1 1', '1 1 0', ''],
   ])
 })
