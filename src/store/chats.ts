@@ -2,6 +2,7 @@ import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { ServerEvents } from '../../common/events.ts'
 import type { ModelRef } from '../../common/models/models.ts'
+import { onTheWay } from './drafts.ts'
 import { isHalfReplaced, offerEarlierAnswer } from './earlier-answer.ts'
 import { keepSame, sortChats } from './lists.ts'
 import { createChat, discardPrivate, splitWithOpened, takeTurn } from './opening.ts'
@@ -32,8 +33,11 @@ interface ChatsSlice {
   /** The project whose chats the sidebar shows. */
   selectedProjectId: string | null
 
-  /** Fails when the chat cannot be read, and then changes nothing. The newest of several calls wins. */
-  openChat(id: string | null, pane?: number | 'right'): Promise<void>
+  /**
+   * Opens a chat by its id, which may still be on its way. Fails when it cannot be read, and then changes nothing. The
+   * newest of several calls wins.
+   */
+  openChat(id: string | null | Promise<string>, pane?: number | 'right'): Promise<void>
   /** Opens a chat at one of its messages, and there at the words that were searched for. */
   openMessage(chatId: string, messageId: string, words?: string): Promise<void>
   /** The open chat's id, or that of a new chat. */
@@ -66,15 +70,16 @@ export const chats: Slice<ChatsSlice> = (set, get) => ({
   draftModel: null,
   selectedProjectId: null,
 
-  async openChat(id, pane) {
+  async openChat(wanted, pane) {
     const isNewest = takeTurn()
     const left = get().chat
-    if (!id) {
+    if (!wanted) {
       if (isSplitShown(get())) return
       set((state) => show(state, { chatId: null }))
       return discardPrivate(left)
     }
-    try {
+    const open = async () => {
+      const id = await wanted
       await readChat(id, (chat) => {
         if (!isNewest()) return
         set((state) => ({
@@ -88,16 +93,17 @@ export const chats: Slice<ChatsSlice> = (set, get) => ({
         }))
         if (!chat.private) remember(LAST_CHAT, id)
         if (isHalfReplaced(chat)) offerEarlierAnswer(id, get)
+      }).catch((error) => {
+        // Memories, schedules and search results name chats that may be long gone.
+        const isGone = error instanceof StatusError && error.status === 404
+        if (isGone) dropChats(set, get, [id])
+        if (isNewest()) throw isGone ? new Error('That chat was deleted.') : error
       })
-    } catch (error) {
-      // Memories, schedules and search results name chats that may be long gone.
-      const isGone = error instanceof StatusError && error.status === 404
-      if (isGone) dropChats(set, get, [id])
-      if (isNewest()) throw isGone ? new Error('That chat was deleted.') : error
     }
+    await onTheWay(set, get, open())
     if (!isNewest()) return
     get().saveSplit()
-    if (left?.id !== id) await discardPrivate(left)
+    if (left?.id !== get().chatId) await discardPrivate(left)
   },
 
   async openMessage(chatId, messageId, words) {

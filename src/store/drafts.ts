@@ -1,5 +1,5 @@
 import { keptByChat } from './kept-by-chat.ts'
-import type { AppState, Slice } from './state.ts'
+import type { AppState, GetState, SetState, Slice } from './state.ts'
 import { DRAFTS } from './storage.ts'
 
 declare module './state.ts' {
@@ -14,6 +14,8 @@ interface DraftsSlice {
   /** Sets the open chat's draft; with two arguments, that of a pane's chat. */
   setDraft(text: string): void
   setDraft(chatId: string | null, text: string): void
+  /** The chat whose box goes out as soon as it shows: it was sent while the chat was on its way. */
+  sentOnTheWay: string | null
 }
 
 /** The key of what is typed while no chat is open. */
@@ -34,9 +36,62 @@ export const keepsDraft = ({ paneChats, chats }: AppState, id: string): boolean 
 export const draftOf = ({ drafts }: DraftsSlice, chatId: string | null): string =>
   drafts[chatId ?? NO_CHAT] ?? ''
 
+/** The way to another chat, from the box in which the person was writing. */
+interface Way {
+  from: string
+  /** What stood there already. */
+  draft: string
+  isSent?: boolean
+}
+
+let way: Way | undefined
+
+export const endWay = () => {
+  way = undefined
+}
+
+/** Whether what is sent from this chat's box waits for the chat that it is meant for. */
+export const waitsForChat = (chatId: string | null): boolean =>
+  way?.from === (chatId ?? NO_CHAT) && (way.isSent = true)
+
+/**
+ * Waits until another chat shows, which must be read or made first. What the person writes and sends meanwhile is no
+ * longer meant for the one that is still on the screen: it goes along.
+ */
+export async function onTheWay<Result>(
+  set: SetState,
+  get: GetState,
+  opening: Promise<Result>,
+): Promise<Result> {
+  const { chatId, draft } = get()
+  const own: Way = { from: chatId ?? NO_CHAT, draft }
+  way = own
+  try {
+    const result = await opening
+    if (way === own) arrive(own, set, get)
+    return result
+  } finally {
+    if (way === own) endWay()
+  }
+}
+
+function arrive({ from, draft, isSent }: Way, set: SetState, get: GetState): void {
+  endWay()
+  const { chatId, drafts, draft: waiting, setDraft } = get()
+  const written = drafts[from] ?? ''
+  if (chatId !== from) {
+    if (!written.startsWith(draft)) return
+    setDraft(from, draft)
+    setDraft(waiting + written.slice(draft.length))
+  }
+  // What has waited there nobody has seen again yet.
+  if (isSent && (chatId === from || !waiting)) set({ sentOnTheWay: chatId })
+}
+
 export const drafts: Slice<DraftsSlice> = (set, get) => ({
   draft: kept.load()[NO_CHAT] ?? '',
   drafts: kept.load(),
+  sentOnTheWay: null,
 
   setDraft(...given: [string] | [string | null, string]) {
     const { chatId } = get()
@@ -46,7 +101,8 @@ export const drafts: Slice<DraftsSlice> = (set, get) => ({
       drafts: withDraft(drafts, id, text),
       ...(id === (chatId ?? NO_CHAT) && { draft: text }),
     }))
-    if (keepsDraft(get(), id)) saveDraft(id, text)
+    // The chat that it is meant for may be a private one.
+    if (way?.from !== id && keepsDraft(get(), id)) saveDraft(id, text)
   },
 })
 

@@ -2,7 +2,7 @@ import type { Chat } from '../../common/chats/chats.ts'
 import { errorText } from '../../common/errors.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { post } from '../api/client.ts'
-import { saveDraft } from './drafts.ts'
+import { onTheWay, saveDraft } from './drafts.ts'
 import { addSummary, createChat, discardPrivate, kept, splitWithOpened, takeTurn } from './opening.ts'
 import { show } from './shown-chats.ts'
 import type { Slice } from './state.ts'
@@ -39,14 +39,13 @@ export const newChats: Slice<NewChatsSlice> = (set, get) => ({
     const isNewest = takeTurn()
     const left = get().chat
     const body = { model: get().currentModel(), private: true }
-    const chat = await post<Chat>('/api/chats', body)
-    if (!isNewest()) {
-      await discardPrivate(chat)
-      return chat.id
-    }
-    set((state) => show(state, { chatId: chat.id, loaded: [chat] }))
-    remember(LAST_CHAT, null)
-    await discardPrivate(left)
+    const making = post<Chat>('/api/chats', body).then((chat) => {
+      if (isNewest()) set((state) => show(state, { chatId: chat.id, loaded: [chat] }))
+      return chat
+    })
+    const chat = await onTheWay(set, get, making)
+    if (isNewest()) remember(LAST_CHAT, null)
+    await discardPrivate(isNewest() ? left : chat)
     return chat.id
   },
 
@@ -106,9 +105,9 @@ export const newChats: Slice<NewChatsSlice> = (set, get) => ({
       return null
     }
     try {
-      const fork = await post<Chat>(`/api/chats/${id}/fork`, { msgId })
-      addSummary(set, fork)
-      await get().openChat(fork.id)
+      const making = post<Chat>(`/api/chats/${id}/fork`, { msgId })
+      await get().openChat(making.then((fork) => addSummary(set, fork)))
+      const fork = await making
       get().toast('Branched. Original unchanged.', 'ok')
       return fork
     } catch (error) {

@@ -3,7 +3,7 @@ import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import type { SplitView } from '../../common/settings.ts'
 import { api, post } from '../api/client.ts'
-import { NO_CHAT, saveDraft } from './drafts.ts'
+import { endWay, NO_CHAT, onTheWay, saveDraft } from './drafts.ts'
 import { sortChats } from './lists.ts'
 import { show } from './shown-chats.ts'
 import { focusSplitPane, placeChatInSplit, putChatInPane, splitHasChat } from './split.ts'
@@ -19,6 +19,7 @@ let turns = 0
  * whether that is still their latest wish, so that a late reply does not take them away from it.
  */
 export function takeTurn(): () => boolean {
+  endWay()
   const turn = ++turns
   return () => turn === turns
 }
@@ -59,19 +60,23 @@ export async function createChat(set: SetState, get: GetState, wanted: NewChat):
   const { model, projectId, keepDraft, also } = wanted
   const isNewest = takeTurn()
   const left = get().chat
-  const chat = await post<Chat>('/api/chats', {
+  const making = post<Chat>('/api/chats', {
     model: model ?? get().currentModel(),
     ...(projectId && { projectId }),
+  }).then((chat) => {
+    addSummary(set, chat)
+    if (keepDraft) moveDraft(set, get, chat.id)
+    if (isNewest())
+      set((state) => ({
+        ...show(state, { chatId: chat.id, split: splitWithNew(state.split, chat.id), loaded: [chat] }),
+        selectedProjectId: projectId ?? chat.projectId ?? state.selectedProjectId,
+        ...(keepDraft && { startedChatId: chat.id }),
+        ...also?.(state),
+      }))
+    return chat
   })
-  addSummary(set, chat)
-  if (keepDraft) moveDraft(set, get, chat.id)
+  const chat = await (keepDraft ? making : onTheWay(set, get, making))
   if (!isNewest()) return chat
-  set((state) => ({
-    ...show(state, { chatId: chat.id, split: splitWithNew(state.split, chat.id), loaded: [chat] }),
-    selectedProjectId: projectId ?? chat.projectId ?? state.selectedProjectId,
-    ...(keepDraft && { startedChatId: chat.id }),
-    ...also?.(state),
-  }))
   get().saveSplit()
   remember(LAST_CHAT, chat.id)
   await discardPrivate(left)
@@ -98,12 +103,13 @@ function moveDraft(set: SetState, get: GetState, id: string): void {
 
 const PREVIEW_LENGTH = 140
 
-/** Lists a chat that a reply brought. When its event was quicker, that summary is at least as new. */
-export function addSummary(set: SetState, chat: Chat): void {
+/** Lists a chat that a reply brought, and gives its id. When its event was quicker, that summary is at least as new. */
+export function addSummary(set: SetState, chat: Chat): string {
   set((state) => {
     const isListed = state.chats.some(({ id }) => id === chat.id)
     return isListed ? state : { chats: sortChats([summaryOf(chat), ...state.chats]) }
   })
+  return chat.id
 }
 
 function summaryOf(chat: Chat): ChatMeta {

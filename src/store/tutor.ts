@@ -61,8 +61,6 @@ export const tutor: Slice<TutorSlice> = (set, get) => ({
       chats.find(({ id, tutorId }) => id === track.chatId && !tutorId)
     if (known) return openChat(known.id)
     const body = { model: currentModel(), tutorId: track.id }
-    const chat = await post<Chat>('/api/chats', body)
-    addSummary(set, chat)
-    await openChat(chat.id)
+    await openChat(post<Chat>('/api/chats', body).then((chat) => addSummary(set, chat)))
   },
 })

@@ -215,7 +215,6 @@ test('a member finds back after a dead line and a restart, and their drafts are 
   await page.keyboard.press('Escape')
 
   await pressText(page, 'Private')
-  await see(page, 'Save to history')
   await say(page, 'Between us')
   await see(page, 'You said: Between us')
   await bench.restart()

@@ -29,6 +29,7 @@ export function ComparePanel() {
     box.current?.focus()
   }
 
+  const { openChat } = useAppStore.getState()
   const winner = run.models[run.winnerIndex ?? -1]
   const canVote = run.models.every(({ status }) => status !== 'running')
   return (
@@ -67,7 +68,7 @@ export function ComparePanel() {
             size="sm"
             aria-label="Ask a follow-up on the winner"
             disabled={isBusy}
-            onClick={() => work.run('follow-up', () => followUp(run, winner, isPrivate))}
+            onClick={() => work.run('follow-up', () => openChat(followUp(run, winner, isPrivate)))}
           >
             Ask a follow-up
           </ActionButton>
@@ -108,10 +109,10 @@ async function postWinner({ id }: CompareRun): Promise<void> {
 }
 
 /** What was asked in private goes on in private. */
-async function followUp({ prompt }: CompareRun, winner: CompareColumn, isPrivate: boolean): Promise<void> {
+async function followUp({ prompt }: CompareRun, winner: CompareColumn, isPrivate: boolean): Promise<string> {
   const body = { model: winner.model, ...(isPrivate && { private: true }) }
   const { id } = await post<Chat>('/api/chats', body)
   const text = `Original prompt:\n${prompt}\n\nWinning answer:\n${winner.text}\n\nContinue from here.`
   await post(`/api/chats/${id}/send`, { text })
-  await useAppStore.getState().openChat(id)
+  return id
 }

@@ -15,6 +15,7 @@ export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
   const enterSends = useAppStore((state) => state.settings?.sendOnEnter !== false)
   const placeholder = useWording(placeholders)
   useFocus()
+  useLateSending()
   useUndo()
   useReadAhead(composer)
 
@@ -67,4 +68,16 @@ function useFocus(): void {
   useEffect(() => {
     if (isFocused) box.current!.focus()
   }, [quote])
+}
+
+/** What was sent while its chat was on the way goes out as soon as that one shows. */
+function useLateSending(): void {
+  const { chatId, isFocused, send } = useComposer()
+  const isDue = useAppStore(({ sentOnTheWay }) => isFocused && !!chatId && sentOnTheWay === chatId)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once
+  useEffect(() => {
+    if (!isDue) return
+    useAppStore.setState({ sentOnTheWay: null })
+    send()
+  }, [isDue])
 }

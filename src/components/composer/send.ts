@@ -5,7 +5,7 @@ import { countNoun } from '../../../common/text.ts'
 import { typedCommands, waysOfSending } from '../../slots/composer.ts'
 import type { ComposerState, Outgoing } from '../../slots/composer-state.ts'
 import { type ComposerAttachment, isSettled, isUploaded } from '../../store/composer-files.ts'
-import { draftOf, NO_CHAT } from '../../store/drafts.ts'
+import { draftOf, NO_CHAT, waitsForChat } from '../../store/drafts.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 
@@ -31,6 +31,7 @@ const wordsOf = ({ text, quote }: Written): string =>
 
 /** Empties the composer and sends what stood in it. When that fails, everything goes back. */
 export async function sendDraft(composer: ComposerState): Promise<void> {
+  if (waitsForChat(composer.chatId)) return
   const state = useAppStore.getState()
   const { isPrivate, options } = composer
   let { chatId } = composer

@@ -32,8 +32,7 @@ export async function apply(use: GalleryUse): Promise<void> {
     return putInComposer(text, `Playbook "${title}" is in the composer`)
   }
   const model = toModelRef(use.model, store().currentModel() ?? store().settings!.chatModel)
-  const { id } = await post('/api/chats', { model, personaId: use.personaId })
-  await store().openChat(id)
+  await store().openChat(post('/api/chats', { model, personaId: use.personaId }).then(({ id }) => id))
   leave(`Started a chat as ${title}`)
 }
 

@@ -139,6 +139,41 @@ test('what is typed after any click goes into the message box, and presses nothi
   expect(await draftIn(page)).toBe('')
 })
 
+test('what is written after another chat was asked for goes there, however long that takes', async () => {
+  await using bench = await start()
+  const [first, other] = [await bench.post('/api/chats'), await bench.post('/api/chats')]
+  for (const { id } of [first, other]) await bench.ask(id, 'Hello')
+  const page = await openChat(bench, first)
+  const { store, handle } = bench.app
+  let wait = Promise.withResolvers<void>()
+  bench.app.handle = async (req, res, address, who) => {
+    if ([`/api/chats`, `/api/chats/${other.id}`].includes(address.pathname)) await wait.promise
+    return handle(req, res, address, who)
+  }
+  const arrive = () => {
+    wait.resolve()
+    wait = Promise.withResolvers()
+  }
+
+  await page.keyboard.type('Dear bank')
+  await pressText(page, 'Private')
+  await page.keyboard.type('A secret')
+  await page.keyboard.press('Enter')
+  arrive()
+  await see(page, 'You said: A secret')
+  expect([...store.privateChats.values()]).toMatchObject([{ messages: [{ text: 'A secret' }, {}] }])
+
+  await page.locator(`[data-drop-target="chat:${other.id}"] > button`).click()
+  await page.keyboard.type('To the other')
+  arrive()
+  await expect.poll(() => draftIn(page)).toBe('To the other')
+  await page.keyboard.press('Enter')
+  await see(page, 'You said: To the other')
+  expect(store.getChat(first.id)!.messages).toHaveLength(2)
+  await page.locator(`[data-drop-target="chat:${first.id}"] > button`).click()
+  await expect.poll(() => draftIn(page)).toBe('Dear bank')
+})
+
 test('a finger that opens a panel puts the keyboard away', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
