@@ -179,6 +179,9 @@ test('an empty chat is read when it opens, and gives way to what is typed', asyn
     bench.post('/api/chats/read-ahead', { chatId, model: LOCAL, text })
   expect(await ahead('')).toEqual({ isSent: true })
   expect(await ahead('Log in to my bank')).toEqual({ isSent: true })
+  // The server has let go of the first by then.
+  const tools = () => JSON.stringify(bench.model.requests.at(-1)?.body.tools)
+  await expect.poll(tools).toContain('browser_fill_secret')
   const { id } = await bench.post('/api/chats', { model: LOCAL })
   await bench.ask(id, 'Log in to my bank')
   expect(bench.model.readings.at(-1)!.anew).toBeLessThan(ONE_MORE)
