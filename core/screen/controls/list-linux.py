@@ -125,8 +125,10 @@ def is_of(window, pid):
 
 
 def is_question(window):
+    """Its program waits for an answer."""
     try:
-        return window.get_role_name() == "alert" and window.get_state_set().contains(State.SHOWING)
+        states = window.get_state_set()
+        return states.contains(State.SHOWING) and (window.get_role_name() == "alert" or states.contains(State.MODAL))
     except GLib.Error:
         return False
 
@@ -220,9 +222,14 @@ def lift(parent, box, child):
 
 
 def is_popup(other):
-    """Menus and lists that open over a window are windows of their own, without a name."""
+    """Menus, lists and questions that open over a window are windows of their own, most of them without a name."""
     try:
-        return other != window and not title_of(other) and (other.get_role_name() == "window" or is_active(other))
+        if other == window:
+            return False
+        # Of several windows it is not told which one asks.
+        if is_question(other):
+            return is_alone or is_active(other)
+        return not title_of(other) and (other.get_role_name() == "window" or is_active(other))
     except GLib.Error:
         return False
 
@@ -250,6 +257,7 @@ if window:
     # GTK 4 knows places only within its window, and calls nothing but the window itself showing.
     gtk4 = toolkit == "gtk" and version.startswith("4.")
     is_office = (window.get_application().get_name() or "").lower() == "soffice"
+    is_alone = sum(one.get_role_name() == "frame" for one in children(window.get_application())) < 2
     pages = []
     controls = list_controls()
     # A page tells of its controls piece by piece, at the first look of all.

@@ -158,12 +158,18 @@ test('a click lands where it was aimed while the person moves the mouse', async 
   await expect.poll(() => form.all('saved')).toHaveLength(4)
 })
 
-test('a program that asks something is one window with its question', async () => {
-  await using form = await openForm('Order form')
-  await using bench = await startWithHands()
-  await form.order('ask')
-  await expect.poll(() => call(bench, 'pc_snapshot', { window: 'order desk' })).toMatch(/button "Yes"/)
-})
+test.each(['ask', 'ask by title'] as const)(
+  'a program that asks something (%s) is one window with its question, also from behind',
+  async (order) => {
+    await using form = await openForm('Order form')
+    await using bench = await startWithHands()
+    await form.order(order)
+    const look = (window: string) => call(bench, 'pc_snapshot', { window })
+    await expect.poll(() => look('order desk')).toMatch(/button "Yes"/)
+    await using _other = await openForm('Notes', { left: 900 })
+    expect(await look('order form')).toMatch(/button "Yes"/)
+  },
+)
 
 test.each([
   ['has no title', 'ask'],
