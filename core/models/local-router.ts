@@ -6,6 +6,7 @@ import { sleep } from '../../common/time.ts'
 import { DEFAULT_SETTINGS } from '../store/default-settings.ts'
 import { childEnv, findProgram, IS_WIN, LLM_DIR, runProgram } from '../system/platform.ts'
 import { isLocalUp } from './local-list.ts'
+import { OLLAMA_PORT } from './ollama.ts'
 import { isNear } from './server-faults.ts'
 
 const CHECKS = 40
@@ -15,8 +16,6 @@ const SERVICE_TIMEOUT = 30_000
 const LOG_DIR = join(LLM_DIR, 'logs')
 const LOG = join(LOG_DIR, 'router.log')
 
-/** The port of an Ollama that nobody has set up otherwise. */
-const OLLAMA_PORT = '11434'
 const OLLAMA_SERVICE = 'ollama.service'
 const OLLAMA = ['ollama', '/Applications/Ollama.app/Contents/Resources/ollama']
 const OLLAMA_ON_WINDOWS = join(process.env.LOCALAPPDATA ?? '', 'Programs', 'Ollama', 'ollama.exe')
@@ -31,7 +30,7 @@ export async function startLocalRouter(app: App): Promise<true> {
   const problem = start ? await runStart(start) : 'none is set up'
   if (problem && start && isOwn) throw new Error(`The local model server did not start: ${problem}`)
 
-  const expectsOllama = localServers.some(({ url }) => isNear(url) && url.includes(`:${OLLAMA_PORT}`))
+  const expectsOllama = localServers.some(({ url }) => isNear(url) && url.includes(OLLAMA_PORT))
   if (problem && !(expectsOllama && (await startOllama())))
     throw new Error('Open Ollama, LM Studio or your model server, then try again.')
   for (let check = 0; check < CHECKS; check++) {

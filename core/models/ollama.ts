@@ -3,25 +3,38 @@ import type { LocalServer } from '../../common/models/models.ts'
 import { itemsOf, recordOf } from '../../common/records.ts'
 import { MINUTE } from '../../common/time.ts'
 import { bearer, serverUrl } from './providers.ts'
+import { whyNot } from './server-faults.ts'
 
 const READ_TIMEOUT = 8000
 const CHANGE_TIMEOUT = 15_000
 
-/** Whether an Ollama answers there. Only such servers install and delete models; the others are lists to read. */
-export const isOllama = ({ models }: App, server: LocalServer): boolean =>
-  models.serverKinds.get(serverUrl(server)) === 'ollama' && !models.localAwayAt.has(server.id)
+/** Of one that nobody has set up otherwise. */
+export const OLLAMA_PORT = ':11434'
 
-/** The server of that id, else the first that can install models. */
+/**
+ * Whether an Ollama stands there. Only such servers install and delete models; the others are lists to read. One that is
+ * stopped is still one, and where none has answered yet, its usual address tells.
+ */
+export function isOllama({ models }: App, server: LocalServer): boolean {
+  const url = serverUrl(server)
+  const kind = models.serverKinds.get(url)
+  return kind === undefined ? url.includes(OLLAMA_PORT) : kind === 'ollama'
+}
+
+/** The server of that id, else the first that can install models; one that answers, where there is any. */
 export async function requireOllama(app: App, id: string | undefined, refusal: string): Promise<LocalServer> {
-  const find = () => {
-    const servers = app.store.settings.localServers
-    const server = id ? servers.find((one) => one.id === id) : servers.find((one) => isOllama(app, one))
-    return server && isOllama(app, server) ? server : undefined
-  }
-  const known = find()
+  const { models, store } = app
+  const find = (answers: boolean) =>
+    store.settings.localServers.find(
+      (one) =>
+        (!id || one.id === id) &&
+        isOllama(app, one) &&
+        (!answers || (models.serverKinds.has(serverUrl(one)) && !models.localAwayAt.has(one.id))),
+    )
+  const known = find(true)
   if (known) return known
-  await app.models.listLocal()
-  const server = find()
+  await models.listLocal()
+  const server = find(true) ?? find(false)
   if (!server) throw new Error(refusal)
   return server
 }
@@ -71,6 +84,8 @@ export async function change(
     headers: serverHeaders(app, server),
     body: JSON.stringify(body),
     signal: AbortSignal.timeout(CHANGE_TIMEOUT),
+  }).catch((error) => {
+    throw new Error(whyNot(error, server.url))
   })
   if (!reply.ok) throw new Error(`${what} failed (${reply.status})`)
 }

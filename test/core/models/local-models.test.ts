@@ -50,6 +50,12 @@ test('what the servers have installed: an Ollama is what answers as one', async 
     },
     { down: true, error: expect.stringContaining('Nothing answers at this address.'), installed: [] },
   ])
+
+  await it.model.close()
+  const [, stopped] = (await listAll(it.app)).servers
+  expect(stopped).toMatchObject({ server: { ollama: true }, managed: true, down: true, installed: [] })
+  const wish = { server: 'mine', name: 'practice' }
+  await expect(deleteModel(it.app, wish)).rejects.toThrow('Nothing answers at this address.')
   it.app.store.saveSettings({ localServers: [] })
   expect((await listAll(it.app)).servers).toEqual([])
   await expect(startPull(it.app, { model: 'qwen3:8b' })).rejects.toThrow('only be downloaded to an Ollama')

@@ -21,7 +21,7 @@ export function LocalModelsHub() {
   const { report, catalog, error, reload } = useLocalModels()
   const [selectedLocalServer, selectLocalServer] = useState<string>()
   const { servers = [], jobs = [], diskGb = 0, totalMemGb } = report ?? {}
-  const managed = servers.filter((listing) => listing.managed)
+  const managed = servers.filter(({ managed, down }) => managed && !down)
   const shown =
     managed.find(({ server }) => server?.id === selectedLocalServer) ??
     managed[0] ??
