@@ -62,7 +62,7 @@ function autostartEntry(env: NodeJS.ProcessEnv): [file: string, text: string] {
     '[Desktop Entry]',
     'Type=Application',
     `Name=${APP_NAME}`,
-    `Comment=Start ${APP_NAME} at sign-in`,
+    `Comment=Start ${APP_NAME} in the tray at sign-in`,
     `Exec=${command.join(' ')}`,
     'Icon=brennic-ai',
     'Terminal=false',
