@@ -97,7 +97,7 @@ test.each([
 })
 
 test('a named window is listed from behind and raised; a control that moved or is disabled is refused', async () => {
-  await using form = await openForm("Bob's order")
+  await using form = await openForm("Bob's order  ")
   await using other = await openForm("Not Bob's order either", { left: 900 })
   await using bench = onThisScreen(await startWithHands())
   const save = () => input(bench, [{ type: 'click', element: 3 }], "BOB'S ORDER")
