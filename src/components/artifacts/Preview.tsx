@@ -1,6 +1,7 @@
 import { useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { ARTIFACT_FRAME } from '../../../common/artifacts.ts'
 import { useAppStore } from '../../store/store.ts'
+import { download } from '../widgets/download.ts'
 import { keepItems, storedItems } from './stored-items.ts'
 import type { ConsoleMessage } from './use-console.ts'
 
@@ -25,6 +26,9 @@ export function Preview({ id, name, page, onConsole, onEscape }: PreviewProps) {
     if (data?.type === 'brennic-artifact-storage') keepItems(id, data.items, isPrivate)
     if (data?.type === 'brennic-artifact-console') onConsole(data)
     if (data?.type === 'brennic-artifact-escape') onEscape()
+    // A page may save what somebody clicks for in it, and nothing by itself.
+    const isClicked = navigator.userActivation.isActive && document.activeElement === frame.current
+    if (data?.type === 'brennic-artifact-file' && isClicked) download(data.name, data.file, data.file.type)
   })
   useLayoutEffect(() => {
     const listener = (event: MessageEvent) => hear(event)
@@ -37,7 +41,7 @@ export function Preview({ id, name, page, onConsole, onEscape }: PreviewProps) {
       ref={frame}
       title={`Preview: ${name}`}
       src={ARTIFACT_FRAME}
-      sandbox="allow-scripts allow-downloads"
+      sandbox="allow-scripts"
       allow="clipboard-write"
       referrerPolicy="no-referrer"
     />
