@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import type { Command } from '../../../slots/commands.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
@@ -23,7 +24,11 @@ export const windowCommands: Record<string, Command> = {
     hint: 'Open Agents and start one agent',
     keywords: 'agent background spawn worker',
     isOffered: hasPanel('agents'),
-    run: ({ setUi }) => setUi({ right: 'agents', newAgent: true }),
+    run({ setUi }) {
+      // A form that is open already comes anew, with all that was typed: so it takes the focus.
+      flushSync(() => setUi({ right: 'agents', newAgent: false }))
+      setUi({ newAgent: true })
+    },
   },
   'open-shortcuts': {
     group: 'Actions',

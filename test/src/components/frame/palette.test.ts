@@ -47,13 +47,19 @@ test('the command palette finds a setting by the word for it, and commands as be
 test('what a command opens has the focus, also from the second time on', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
-  for (const task of ['Count the apples', 'Count the pears']) {
+  const startAgent = async () => {
     await press(page, 'Open command palette (Ctrl K)')
     await page.locator('[role=combobox]').fill('new agent')
     await page.keyboard.press('Enter')
     await page.waitForSelector('#agents-panel textarea:focus')
     await sleep(100)
+  }
+  for (const task of ['Count the apples', 'Count the pears']) {
+    await startAgent()
     await page.keyboard.type(task)
+    // Also where it is open already.
+    await page.focus('#composer')
+    await startAgent()
     expect(await page.$eval('#agents-panel textarea', (box) => box.value)).toBe(task)
     await pressText(page, 'Start agent')
     await see(page, task)
