@@ -3,7 +3,8 @@
 set -eu
 [ "$(id -u)" = 0 ] || { echo "Run this as root: sudo $0" >&2; exit 1; }
 
-PACKAGES='python3 python3-gi gir1.2-atspi-2.0 at-spi2-core libglib2.0-bin xdotool wmctrl x11-utils curl ca-certificates'
+# The last is for the web engine, whose own file dialog takes no double click.
+PACKAGES='python3 python3-gi gir1.2-atspi-2.0 at-spi2-core libglib2.0-bin xdotool wmctrl x11-utils curl ca-certificates xdg-desktop-portal-gtk'
 EXTENSION=/usr/share/gnome-shell/extensions/windows@brennic-ai.voravo.com
 
 if command -v apt-get >/dev/null; then
