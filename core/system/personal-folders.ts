@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
-import { join, relative, resolve, sep } from 'node:path'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { IS_WIN } from './platform.ts'
 
 /** By the name that everybody, models too, knows a folder by: its names in the settings of Linux and of Windows. */
@@ -31,17 +31,17 @@ function readMoved(): [name: string, place: string][] {
   })
 }
 
-/** For a path such as `~/Desktop/plan.md`: the file that the person finds there. What lies at the path itself stays meant. */
+/** For a path such as `~/Desktop/plan.md`: the file that the person finds there. What lies in another folder of that name stays meant. */
 export function inPersonalFolder(path: string): string {
   const [first, ...rest] = relative(homedir(), path).split(sep)
   const [, place] = movedFolders().find(([name]) => name.toLowerCase() === first.toLowerCase()) ?? []
   if (!place) return path
   const there = join(place, ...rest)
-  // Windows leaves an empty folder behind.
-  if (existsSync(path)) return rest.length > 0 || !IS_WIN ? path : there
+  if (rest.length && existsSync(path)) return path
+  if (existsSync(there)) return there
   // A new file belongs into the folder that was named, such as a project that stayed where it was.
-  const isInKeptFolder = rest.length > 1 && existsSync(join(homedir(), first, rest[0]))
-  return isInKeptFolder && !existsSync(there) ? path : there
+  if (rest.length) return join(inPersonalFolder(dirname(path)), basename(path))
+  return existsSync(path) ? path : there
 }
 
 /** The lines of its file are like `XDG_DESKTOP_DIR="$HOME/Schreibtisch"`. */

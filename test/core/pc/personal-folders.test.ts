@@ -33,7 +33,7 @@ test.runIf(process.platform === 'linux')(
       '~/Desktop/old.txt': 'Desktop/old.txt',
       '~/Desktop/kept/new.txt': 'Desktop/kept/new.txt',
       '~/Desktop/kept/seen.txt': 'Schreibtisch/kept/seen.txt',
-      '~/Desktop': 'Desktop',
+      '~/Desktop': 'Schreibtisch',
       '~/Music/song.mp3': 'Music/song.mp3',
       '~/Videos/x.mp4': 'Videos/x.mp4',
       '~/Desktops/x': 'Desktops/x',
