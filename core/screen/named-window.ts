@@ -12,17 +12,19 @@ interface Titled {
 const plain = (text: string) => text.trim().toLowerCase().replaceAll('’', "'")
 
 /**
- * Those that the name fits equally well: by the whole title, else by a part of it or by the program. "Terminal" may
+ * Of these, the topmost first, those that the name fits equally well: by the whole title, else by a part of it or by the program. "Terminal" may
  * be a page about terminals, but the questions of a program that was found by a title are not meant.
  */
 export function windowsNamed<T extends Titled>(name: string, windows: T[]): T[] {
   const wanted = plain(name)
-  const called = windows.filter(({ title }) => plain(title) === wanted)
-  if (called.length) return called
+  const called = windows.find(({ title }) => plain(title) === wanted)
+  if (called) return [called]
   const byTitle = windows.filter(({ title }) => plain(title).includes(wanted))
   const found = new Set(byTitle.map(({ program }) => program))
   const isMeant = ({ program }: T) => !!program?.toLowerCase().includes(wanted) && !found.has(program)
-  return windows.filter((window) => byTitle.includes(window) || isMeant(window))
+  const fitting = windows.filter((window) => byTitle.includes(window) || isMeant(window))
+  // No name could tell two windows of one title apart.
+  return fitting.filter(({ title }, index) => fitting.findIndex((one) => one.title === title) === index)
 }
 
 /** For a model whose name fits several. */

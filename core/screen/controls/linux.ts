@@ -37,11 +37,13 @@ export async function enumerateLinuxElements(name: string, options: ShellOptions
   const window = process.env.WAYLAND_DISPLAY ? undefined : await findXWindow(name)
   const onGnome = window === undefined && name ? await findGnomeWindow(name) : undefined
   if (window === null || onGnome === '') return { controls: [] }
+  const place = window && (await xFrame(window))
   const env = {
     ...options.env,
     BRENNIC_WINDOW: onGnome ?? name,
     BRENNIC_TITLE: window?.title,
     BRENNIC_PID: window?.pid,
+    BRENNIC_PLACE: place && [place.x, place.y, place.width].join(' '),
   }
   const { code, out } = await runPython(join(import.meta.dirname, 'list-linux.py'), [], { ...options, env })
   if (code === NO_BINDINGS || code === -1) return { controls: [], advice: INSTALL }
@@ -53,7 +55,7 @@ export async function enumerateLinuxElements(name: string, options: ShellOptions
   if (toolkit === 'chromium' && controls.length === 1) return { controls: [], advice: CHROMIUM_SILENT }
   const listed = controls[0].bounds
   const shown = window ?? (await xWindows())?.find((one) => one.title === title.trim())
-  const onX = shown && (await xFrame(shown))
+  const onX = place ?? (shown && (await xFrame(shown)))
   // Under Wayland no program knows where its window is.
   const knowsPlace = !relative && (onX || !process.env.WAYLAND_DISPLAY)
   const frame = onX ?? (knowsPlace ? listed : await gnomeFrame(title))

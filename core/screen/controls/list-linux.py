@@ -1,6 +1,6 @@
 """
 Prints, as JSON, the controls of one window: of the one that the window system calls BRENNIC_TITLE, of the process
-BRENNIC_PID; where it tells no titles, of the active one or of that whose title holds BRENNIC_WINDOW.
+BRENNIC_PID, at BRENNIC_PLACE; where it tells no titles, of the active one or of that whose title holds BRENNIC_WINDOW.
 """
 import json
 import os
@@ -134,12 +134,23 @@ def is_question(window):
         return False
 
 
+def nearness(window):
+    """Two windows of a program may have one title."""
+    try:
+        x, y, width = map(int, os.environ["BRENNIC_PLACE"].split())
+        box = window.get_extents(Atspi.CoordType.SCREEN)
+        scale = width / max(box.width, 1)
+        return -abs(box.x * scale - x) - abs(box.y * scale - y)
+    except (GLib.Error, KeyError):
+        return 0
+
+
 def find_window(title, pid, part):
     windows = [window for program in children(Atspi.get_desktop(0)) for window in children(program)]
     if title:
         # Some programs add their name, or all of the title, only to what the window system shows.
         fitting = [one for one in windows if title_of(one) in title and (title_of(one) or is_of(one, pid))]
-        fitting.sort(key=lambda one: (title_of(one) == title, is_of(one, pid), is_active(one)), reverse=True)
+        fitting.sort(key=lambda one: (title_of(one) == title, is_of(one, pid), nearness(one)), reverse=True)
         # GTK calls a question "Warning" or "Question", whatever title it shows. It waits behind other windows, too.
         asking = [one for one in windows if is_of(one, pid) and is_question(one)]
         return next(iter(fitting + sorted(asking, key=is_active, reverse=True)), None)

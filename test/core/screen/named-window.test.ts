@@ -16,6 +16,7 @@ test.each([
   ['its program, which the title does not name', 'Terminal', [LETTER, SHELL], [SHELL]],
   ['a program, but not its question', 'LibreOffice', [SAVE, LETTER], [LETTER]],
   ['a whole title that others hold, too', "bob's list", [{ title: 'Not Bob’s list either' }, BOB], [BOB]],
+  ['the topmost of several with one title', 'News', [TERMINALS, { ...NEWS }, NEWS], [NEWS]],
   ['none', 'Mail', [LETTER, NEWS], []],
   ['a word of two titles', 'List', [SHOPPING, LIST], [SHOPPING, LIST]],
   ['a program with two windows', 'Firefox', [NEWS, TERMINALS], [NEWS, TERMINALS]],
