@@ -199,6 +199,9 @@ test("after a change of the display's scale the engine's menu stays covered, and
   const buttons: TitleButtons = { width: 90, height: 28, color: [0, 0, 0], pixelRatio: 1 }
   await frame.coverMenu!(buttons, 1)
   await expect.poll(cover).toBe('58x28+810+0')
+  // Left of its menu the engine shows that the page is enlarged.
+  await frame.coverMenu!({ ...buttons, width: 130 }, 1)
+  await expect.poll(cover).toBe('98x28+770+0')
   await server.write(id, '_NET_WM_OPAQUE_REGION', 'CARDINAL', [0, 0, 800, 500])
   // Another window that opened just then has told the new scale.
   server.scale = 2

@@ -3,8 +3,12 @@ import type { Size } from '../desktop.ts'
 import { answer, eventMask, type XServer } from './server.ts'
 import { shadowOf } from './shadow.ts'
 
-/** The engine's menu stands left of the window's buttons. */
+/**
+ * The engine's menu stands left of the window's buttons, of which some desktops show fewer than three. Left of it the
+ * engine shows more at times, such as a sign that the page is enlarged.
+ */
 const MENU_WIDTH = 58
+const MOST_BUTTONS_WIDTH = 94
 const NORTH_EAST = 3
 
 /** A patch in the title bar's colour: the engine's menu could turn the window into a browser's, or uninstall it. */
@@ -12,6 +16,7 @@ export function menuCover(server: XServer, window: number) {
   const { X } = server
   let patch: number | undefined
   let buttons: TitleButtons | undefined
+  let buttonsWidth = MOST_BUTTONS_WIDTH
   let top = 0
   const windowSize = () => answer<Size>((done) => X.GetGeometry(window, done))
 
@@ -21,10 +26,12 @@ export function menuCover(server: XServer, window: number) {
     const [red, green, blue] = color
     const [shadow, size] = await Promise.all([shadowOf(server, window), windowSize()])
     top = shadow.top
+    const all = width * pixelRatio
+    buttonsWidth = Math.min(buttonsWidth, all / server.scale - MENU_WIDTH)
     const bounds = {
-      x: size.width - shadow.right - Math.round(width * pixelRatio),
+      x: size.width - shadow.right - Math.round(all),
       y: top,
-      width: Math.round(Math.min(width * pixelRatio, MENU_WIDTH * server.scale)),
+      width: Math.round(all - buttonsWidth * server.scale),
       height: Math.round(height * pixelRatio),
     }
     const backgroundPixel = ((0xff << 24) | (red << 16) | (green << 8) | blue) >>> 0
