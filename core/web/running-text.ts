@@ -4,10 +4,12 @@ import { lettersOf, type PageDocument, type PageElement } from './dom.ts'
 
 /** What stands beside the text of a page, or over it. */
 const BESIDE = [
-  'nav, aside, footer, header, button, select, textarea, template, [hidden], [aria-hidden="true"]',
-  ...['comment', 'cookie', 'footer', 'sidebar'].map((name) => `[class*="${name}" i], [id*="${name}" i]`),
+  'nav, aside, footer, header, button, select, textarea, template',
+  ...['cookie', 'footer', 'sidebar'].map((name) => `[class*="${name}" i], [id*="${name}" i]`),
   '[class*="related" i], [class*="modal" i]',
 ].join()
+/** The same of an article. Where many parts are read, these may be some of them: posts, and chapters yet to be opened. */
+const BESIDE_ARTICLE = `${BESIDE}, [hidden], [aria-hidden="true"], [class*="comment" i], [id*="comment" i]`
 /** What holds more of the page is the page itself, whatever its name, but for a menu without the article in it. */
 const MAX_BESIDE = 0.6
 const MENU = /^(NAV|HEADER)$/
@@ -48,14 +50,9 @@ interface Block {
  */
 export function findFullText(document: PageDocument, found: PageElement): PageElement | undefined {
   const { body } = document
-  const length = body.textContent.length
-  if (found.textContent.length > length * PART) return
+  if (found.textContent.length > body.textContent.length * PART) return
 
-  const isMenu = (element: PageElement) =>
-    MENU.test(element.nodeName) && !isIn(lettersOf(element.textContent), found.textContent)
-  const isBeside = (element: PageElement) =>
-    element.textContent.length < length * MAX_BESIDE || isMenu(element)
-  const beside = new Set([...body.querySelectorAll(BESIDE)].filter(isBeside))
+  const beside = besideOf(body, found, BESIDE_ARTICLE)
   const blocks = blocksOf(body, beside)
   const running = blocks.filter(isRunning)
   const known = lettersOf(found.textContent)
@@ -72,13 +69,42 @@ export function findFullText(document: PageDocument, found: PageElement): PageEl
   const isShort = known.length < SHORT && said.length > known.length * MUCH_MORE
   if (!(isPart && isHeld) && !isOther && !isShort) return
 
-  for (const element of beside) if (!isIn(known, element.textContent)) element.remove()
-  dropMenus(holder, held, known)
+  dropFrame(holder, beside, held, known)
   if (isHeld || isOther) return holder
   // Nothing tells whether what is short is a notice or the first post: so it stays.
   const both = document.createElement('div')
   both.append(found.cloneNode(true), holder)
   return both
+}
+
+/** Drops what stands around the parts of a page that look alike, of which the search had found one. */
+export function dropAround(
+  body: PageElement,
+  holder: PageElement,
+  parts: PageElement[],
+  found: PageElement,
+): void {
+  const beside = besideOf(body, found, BESIDE)
+  const held = lengthsIn([...blocksOf(holder, beside).filter(isRunning), ...parts.map(asBlock)])
+  dropFrame(holder, beside, held, lettersOf(found.textContent))
+}
+
+function besideOf(body: PageElement, found: PageElement, names: string): Set<PageElement> {
+  const most = body.textContent.length * MAX_BESIDE
+  const isBeside = (element: PageElement) =>
+    (element.textContent.length < most || MENU.test(element.nodeName)) &&
+    !isIn(lettersOf(element.textContent), found.textContent)
+  return new Set([...body.querySelectorAll(names)].filter(isBeside))
+}
+
+function dropFrame(
+  holder: PageElement,
+  beside: Set<PageElement>,
+  held: Map<PageElement, number>,
+  known: string,
+): void {
+  for (const element of beside) if (!isIn(known, element.textContent)) element.remove()
+  dropMenus(holder, held, known)
 }
 
 /** Whether what was found stands in a text. Buttons and dates around its sentences are no loss. */
@@ -100,12 +126,14 @@ const isRunning = ({ text, linked }: Block) => text.length > MIN_RUNNING && link
 const isReply = ({ element }: Block) =>
   REPLY.test(`${element.getAttribute('class')} ${element.getAttribute('itemtype')}`)
 
+const asBlock = (element: PageElement): Block => ({ element, text: '', linked: 0 })
+
 /** The blocks of an element in their order, each with the text that no inner block holds. */
 function blocksOf(root: PageElement, without = new Set<PageElement>()): Block[] {
   const blocks: Block[] = []
   const read = (element: PageElement, around?: Block) => {
     const isOwn = !around || BLOCK.test(element.nodeName)
-    const block = isOwn ? { element, text: '', linked: 0 } : around
+    const block = isOwn ? asBlock(element) : around
     if (isOwn) blocks.push(block)
     for (const node of element.childNodes) {
       if (node.nodeName === '#text') block.text += node.textContent

@@ -10,7 +10,7 @@ import { tidyFormulas } from '../formulas.ts'
 import { numberElements, putCodeBack } from '../lost-code.ts'
 import { markdownConverter, UNREAD } from '../markdown.ts'
 import { lostOf, recipeOf } from '../recipe.ts'
-import { findFullText } from '../running-text.ts'
+import { dropAround, findFullText } from '../running-text.ts'
 import { findShortPosts } from '../short-posts.ts'
 import { type Article, writtenWhen } from '../written.ts'
 
@@ -169,7 +169,9 @@ function findThread(document: PageDocument, article: PageElement): PageElement |
   const thread = isMuch && parentOfBoth(posts[0], posts.at(-1)!)
   if (!thread || sum(lengths) < lengthOf(thread) * POSTS_SHARE) return
   // The question may look unlike its answers.
-  return thread.closest('main, [role=main]') ?? thread
+  const holder = thread.closest('main, [role=main]') ?? thread
+  dropAround(document.body, holder, posts, article)
+  return holder
 }
 
 function parentOfBoth(one: PageElement, other: PageElement): PageElement | null {

@@ -37,6 +37,19 @@ test('the short posts of a thread are read, too', () => {
   for (const said of ['Same here', 'Solved by an update']) expect(text).toContain(said)
 })
 
+test('an article comes without the menus that lie in boxes like its own', () => {
+  const menu = '<li><a href="/more">More news from all over the world, and from the village</a></li>'.repeat(
+    12,
+  )
+  const letter = `<aside><p>${'Subscribe to our letter, and read more every day. '.repeat(3)}</p></aside>`
+  const boxes = [`<ul>${menu}</ul>`, `<h2>Rain</h2>${`<p>${TEXT.repeat(9)}</p>`.repeat(2)}`, letter]
+  const { text } = read(
+    `<body><div>${boxes.map((box) => `<div class=row>${box}</div>`).join('')}</div></body>`,
+  )
+  expect(text).toMatch(/^## Rain/)
+  expect(text).not.toMatch(/More news|Subscribe/)
+})
+
 test('an article whose parts are all named after it comes without the teasers below', () => {
   const teaser = '<a href="/next">Read on: in the mountains there was snow all through the night</a>'
   const parts = { title: '<h2>Rain</h2>', content: `<p>${TEXT.repeat(9)}</p>`, info: teaser }
