@@ -174,7 +174,7 @@ function dropMenus(holder: PageElement, held: Map<PageElement, number>, known: s
   }
 }
 
-const linkedIn = (element: PageElement) =>
+export const linkedIn = (element: PageElement) =>
   sum(Array.from(element.querySelectorAll('a'), ({ textContent }) => textContent.length))
 
 function isWithin(element: PageElement, holder: PageElement): boolean {

@@ -10,7 +10,7 @@ import { tidyFormulas } from '../formulas.ts'
 import { numberElements, putCodeBack } from '../lost-code.ts'
 import { markdownConverter, UNREAD } from '../markdown.ts'
 import { lostOf, recipeOf } from '../recipe.ts'
-import { dropAround, findFullText } from '../running-text.ts'
+import { dropAround, findFullText, linkedIn } from '../running-text.ts'
 import { findShortPosts } from '../short-posts.ts'
 import { type Article, writtenWhen } from '../written.ts'
 
@@ -129,9 +129,11 @@ function completeLinks(document: PageDocument, url: string): void {
 
 /** Some pages lie in one form as a whole, and so do the posts of some forums. Other forms are not read. */
 function openForms(body: PageElement): void {
-  const most = body.textContent.length / 2
+  // The menus around a thread may be longer than it is.
+  const unlinked = (element: PageElement) => element.textContent.length - linkedIn(element)
+  const most = unlinked(body) / 2
   for (const form of [...body.querySelectorAll('form')])
-    if (form.textContent.length > most || form.querySelector('article')) form.replaceWith(...form.childNodes)
+    if (unlinked(form) > most || form.querySelector('article')) form.replaceWith(...form.childNodes)
 }
 
 function findArticle(document: PageDocument): Article | undefined {

@@ -155,6 +155,11 @@ test.each([
   ['a page that opens a section of XML and never ends it', '<![CDATA[ <p>Read me</p>', 'Read me'],
   ['a page in a form', '<form action="/"><p>Read me</p></form>', 'Read me'],
   [
+    'a thread in a form, below a longer menu',
+    '<a href="/2">Boats, sails and everything around them</a><form><p>Read me</p></form>',
+    '[Boats, sails and everything around them](https://site.test/2)\n\nRead me',
+  ],
+  [
     'posts that lie in one form',
     '<main><p>A long question about the tide</p><form><input><article>One</article><article>Two</article></form></main>',
     'A long question about the tide\n\nOne\n\nTwo',
