@@ -6,7 +6,8 @@
  * - their first name, but "Anna Schmidt" names no other Anna; or a title and the surname: "Frau Schmidt".
  * - what they are: relatives, friends and colleagues by "my brother" (`speaks-of.ts`), others by any telling word of
  *   their relationship or their job: "the landlord", "Archie's teacher",
- * - where they work, with its capital: not everybody who asks for an apple pie means a friend at Apple.
+ * - where they work, by the word with which its name begins, and its capital: neither an apple pie nor another "Ltd"
+ *   means a friend at Apple Ltd.
  *
  * Many may be meant, and nothing is lost by telling of all. Where a fact is to be saved it must be one:
  * see `core/people/whose-fact.ts`.
@@ -40,8 +41,7 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
   const companies = capitalWords(written.text).difference(known)
   const atWork = people.filter(
     (person) =>
-      !telling.isDisjointFrom(tellingWords(jobOf(person))) ||
-      !companies.isDisjointFrom(subjectWords(person.org)),
+      !telling.isDisjointFrom(tellingWords(jobOf(person))) || companies.has([...subjectWords(person.org)][0]),
   )
   return [...new Set([...calledPeople(people, written), ...atWork])]
 }

@@ -132,12 +132,13 @@ test.each([
   ['Archie is ill', ['Archie']],
   ['Is Acme open today?', ['Tom']],
   ['the acme of luxury', []],
+  ['The client is Miller Ltd', []],
   ['Frag den Nachbarn', ['Uwe']],
   ['My boss is late', ['My boss', 'Lisa']],
   ['Write a story about a brother and a friend', []],
 ])('a job is enough to mean somebody: %s', (text, names) => {
   const known = [
-    profile('Tom', { role: 'Accountant', org: 'Acme' }),
+    profile('Tom', { role: 'Accountant', org: 'Acme Ltd' }),
     profile('Ida', { relationship: 'landlady' }),
     profile('Uwe', { relationship: 'Nachbar' }),
     profile('Ms Bell', { relationship: "Archie's teacher" }),
