@@ -9,7 +9,7 @@ import { useAppStore } from '../../store/store.ts'
 import { EFFORTS } from '../models/efforts.ts'
 import { ModelPicker } from '../models/ModelPicker.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, Select } from '../widgets/fields.tsx'
+import { Chips, Field, flipped, Select } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { PanelHeader } from '../widgets/SidePanel.tsx'
 import { useWork } from '../widgets/work.ts'
@@ -51,9 +51,6 @@ export function NewAgentForm() {
   const { name, task, tools } = form
   const change = (news: Partial<typeof form>) => setForm((form) => ({ ...form, ...news }))
   const { busy, run } = useWork()
-
-  const toggle = (id: AgentToolGroup) =>
-    change({ tools: tools.includes(id) ? tools.filter((other) => other !== id) : [...tools, id] })
 
   function start(event: SubmitEvent): void {
     event.preventDefault()
@@ -114,17 +111,11 @@ export function NewAgentForm() {
           <fieldset>
             <legend>Tools</legend>
             <div className="agents-chips">
-              {groups.map(({ id, label }) => (
-                <button
-                  key={id}
-                  type="button"
-                  className="chip"
-                  aria-pressed={tools.includes(id)}
-                  onClick={() => toggle(id)}
-                >
-                  {label}
-                </button>
-              ))}
+              <Chips
+                options={groups.map(({ id, label }) => ({ value: id, label }))}
+                chosen={tools}
+                onPress={(id) => change({ tools: flipped(tools, id) })}
+              />
             </div>
           </fieldset>
         </div>

@@ -4,7 +4,7 @@ import { filterBookmarks } from '../../../common/chats/bookmarks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
-import { inputClass } from '../widgets/fields.tsx'
+import { Chips, inputClass } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { SavedMessage } from './SavedMessage.tsx'
 import './bookmarks.css'
@@ -76,18 +76,12 @@ interface TagFilterProps {
 function TagFilter({ tags, chosen, onChange }: TagFilterProps) {
   return (
     <fieldset aria-label="Filter by tag">
-      {['', ...tags].map((tag) => (
-        <button
-          key={tag}
-          type="button"
-          className="chip"
-          aria-label={tag ? `Filter by tag ${tag}` : 'Clear tag filter'}
-          aria-pressed={tag === chosen}
-          onClick={() => onChange(tag === chosen ? '' : tag)}
-        >
-          {tag || 'All'}
-        </button>
-      ))}
+      <Chips
+        options={[{ value: '', label: 'All' }, ...tags]}
+        chosen={chosen}
+        onPress={(tag) => onChange(tag === chosen ? '' : tag)}
+        nameOf={(tag) => (tag ? `Filter by tag ${tag}` : 'Clear tag filter')}
+      />
     </fieldset>
   )
 }

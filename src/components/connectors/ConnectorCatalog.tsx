@@ -8,7 +8,7 @@ import { errorText } from '../../../common/errors.ts'
 import { api } from '../../api/client.ts'
 import { Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { Chips, inputClass } from '../widgets/fields.tsx'
 import { CatalogCard } from './CatalogCard.tsx'
 
 export function ConnectorCatalog() {
@@ -44,17 +44,7 @@ export function ConnectorCatalog() {
         onChange={({ target }) => setQuery(target.value)}
       />
       <fieldset className="flex flex-wrap gap-1" aria-label="Categories">
-        {catalog.categories.map((name) => (
-          <button
-            key={name}
-            type="button"
-            className="chip"
-            aria-pressed={name === category}
-            onClick={() => setCategory(name)}
-          >
-            {name}
-          </button>
-        ))}
+        <Chips options={catalog.categories} chosen={category} onPress={setCategory} />
       </fieldset>
       {catalog.web && (
         <p>

@@ -3,13 +3,13 @@ import type { FocusGroupState } from '../../../common/focus-groups.ts'
 import { post } from '../../api/client.ts'
 import { VoteBox, VoteChoice } from '../agents/VoteBox.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { flipped } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 export function FindingsVote({ group }: { group: FocusGroupState }) {
   const all = group.findings.map(({ id }) => id)
   const [ticked, setTicked] = useState(all)
-  const toggle = (id: string) =>
-    setTicked(ticked.includes(id) ? ticked.filter((other) => other !== id) : [...ticked, id])
+  const toggle = (id: string) => setTicked(flipped(ticked, id))
   const voteFor = (keep: string[]) => () => toastFailure(post(`/api/focus-groups/${group.id}/vote`, { keep }))
   return (
     <VoteBox

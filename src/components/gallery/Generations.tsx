@@ -12,10 +12,10 @@ import { IconButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Select } from '../widgets/fields.tsx'
+import { Chips, Select } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
-import { Chips, SearchBox } from './controls.tsx'
+import { SearchBox } from './controls.tsx'
 
 const generationTypeFilters = [
   { value: 'all', label: 'All' },
@@ -59,7 +59,9 @@ export function Generations({ items, error, filters, onFilters, onOpen }: Genera
         onSearch={change('q')}
       />
       <div className="gallery-filters">
-        <Chips label="Type filter" options={generationTypeFilters} value={kind} onChange={change('kind')} />
+        <fieldset className="gallery-chips" aria-label="Type filter">
+          <Chips options={generationTypeFilters} chosen={kind} onPress={change('kind')} />
+        </fieldset>
         <Select label="Sort gallery" options={SORTS} value={sort} onChange={change('sort')} />
       </div>
       {!shown && (error ? <ErrorLine text={error} /> : <Loading>Loading the gallery…</Loading>)}

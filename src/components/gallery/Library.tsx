@@ -4,9 +4,9 @@ import { useIsMine } from '../../store/owning.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Select, Switcher, tagOptions } from '../widgets/fields.tsx'
+import { Chips, Select, Switcher, tagOptions } from '../widgets/fields.tsx'
 import { useWork } from '../widgets/work.ts'
-import { Chips, type Search, SearchBox } from './controls.tsx'
+import { type Search, SearchBox } from './controls.tsx'
 import { KINDS } from './draft.ts'
 import { apply } from './into-chat.ts'
 import { LibraryCard } from './LibraryCard.tsx'
@@ -61,7 +61,9 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
     <section className="gallery-section" aria-label="Library">
       <h3>Library</h3>
       <SearchBox label="Search the Gallery" hint="Search titles, descriptions and tags" {...search} />
-      <Chips label="Kind filter" options={galleryKindFilters} value={kind} onChange={setKind} />
+      <fieldset className="gallery-chips" aria-label="Kind filter">
+        <Chips options={galleryKindFilters} chosen={kind} onPress={setKind} />
+      </fieldset>
       <div className="gallery-filters">
         <Switcher label="Scope" options={SCOPES} value={scope} onChange={setScope} />
         <Select label="Tag filter" options={tags} value={tag} onChange={setTag} />

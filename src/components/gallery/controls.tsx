@@ -1,5 +1,5 @@
 /** What both sections of the panel have. */
-import { inputClass, type Option } from '../widgets/fields.tsx'
+import { inputClass } from '../widgets/fields.tsx'
 
 /** One text searches both sections. */
 export interface Search {
@@ -16,27 +16,4 @@ export const SearchBox = ({ label, hint, search, onSearch }: Search & { label: s
     value={search}
     onChange={(event) => onSearch(event.target.value)}
   />
-)
-
-interface ChipsProps {
-  label: string
-  options: Option[]
-  value: string
-  onChange(value: string): void
-}
-
-export const Chips = ({ label, options, value, onChange }: ChipsProps) => (
-  <fieldset className="gallery-chips" aria-label={label}>
-    {options.map((option) => (
-      <button
-        key={option.value}
-        type="button"
-        className="chip"
-        aria-pressed={option.value === value}
-        onClick={() => onChange(option.value)}
-      >
-        {option.label}
-      </button>
-    ))}
-  </fieldset>
 )

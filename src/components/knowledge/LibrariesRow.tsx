@@ -2,6 +2,7 @@ import { api } from '../../api/client.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from '../composer/state.ts'
+import { flipped } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import './knowledge.css'
 
@@ -13,9 +14,8 @@ const chosenFor = ({ chatLibraries, paneChats }: AppState, chatId: string | null
 async function flip(chatId: string, id: string): Promise<void> {
   const state = useAppStore.getState()
   const before = chosenFor(state, chatId)
-  const flipped = before.includes(id) ? before.filter((other) => other !== id) : [...before, id]
   // The core refuses a library that has been removed since it was chosen.
-  const libraryIds = flipped.filter((chosen) => state.libraries.some((library) => library.id === chosen))
+  const libraryIds = flipped(before, id).filter((chosen) => state.libraries.some(({ id }) => id === chosen))
   state.setChatLibraries({ [chatId]: libraryIds })
   try {
     await api(`/api/chats/${chatId}`, { method: 'PATCH', body: { libraryIds } })

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, type WheelEvent } from 'react'
 import { useAppStore } from '../../store/store.ts'
+import { Chips, flipped } from '../widgets/fields.tsx'
 import { type ArchiveFilter, tagCounts } from './lists.ts'
 import type { Selection } from './selection.ts'
 
@@ -23,21 +24,12 @@ export function TagFilter({ chosen, onChange }: TagFilterProps) {
   if (!shown.length) return null
   return (
     <fieldset className="sidebar-tag-filter" aria-label="Tag filter" onWheel={scrollSideways}>
-      {shown.map(([tag, count]) => {
-        const isChosen = chosen.includes(tag)
-        return (
-          <button
-            key={tag}
-            type="button"
-            className="chip"
-            aria-label={`Filter by tag ${tag}`}
-            aria-pressed={isChosen}
-            onClick={() => onChange(isChosen ? chosen.filter((other) => other !== tag) : [...chosen, tag])}
-          >
-            #{tag} {count}
-          </button>
-        )
-      })}
+      <Chips
+        options={shown.map(([tag, count]) => ({ value: tag, label: `#${tag} ${count}` }))}
+        chosen={chosen}
+        onPress={(tag) => onChange(flipped(chosen, tag))}
+        nameOf={(tag) => `Filter by tag ${tag}`}
+      />
     </fieldset>
   )
 }
@@ -49,10 +41,10 @@ function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent): void {
   currentTarget.scrollLeft += deltaY * forward
 }
 
-const ARCHIVE_FILTERS: [ArchiveFilter, string][] = [
-  ['all', 'All'],
-  ['active', 'Active'],
-  ['archived', 'Archived'],
+const ARCHIVE_FILTERS: { value: ArchiveFilter; label: string }[] = [
+  { value: 'all', label: 'All' },
+  { value: 'active', label: 'Active' },
+  { value: 'archived', label: 'Archived' },
 ]
 
 interface ArchiveFilterProps {
@@ -64,18 +56,12 @@ export function ArchiveSwitch({ value, onChange }: ArchiveFilterProps) {
   return (
     <fieldset aria-label="Archive filter">
       <span>Show:</span>
-      {ARCHIVE_FILTERS.map(([name, word]) => (
-        <button
-          key={name}
-          type="button"
-          className="chip"
-          aria-label={`Show ${name} chats`}
-          aria-pressed={name === value}
-          onClick={() => onChange(name)}
-        >
-          {word}
-        </button>
-      ))}
+      <Chips
+        options={ARCHIVE_FILTERS}
+        chosen={value}
+        onPress={onChange}
+        nameOf={(name) => `Show ${name} chats`}
+      />
     </fieldset>
   )
 }

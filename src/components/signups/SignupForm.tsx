@@ -2,7 +2,7 @@ import { type SubmitEvent, useState } from 'react'
 import { SIGNUP_NEEDS, type SignupItem } from '../../../common/signups.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field } from '../widgets/fields.tsx'
+import { Chips, Field, flipped } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
 import { useKeptState } from '../widgets/kept-state.ts'
 
@@ -25,11 +25,6 @@ export function SignupForm({ isOpen, onSave, onClose }: SignupFormProps) {
   const { needs } = draft
 
   const text = formTexts(draft, setDraft)
-  const toggle = (need: string) =>
-    setDraft({
-      ...draft,
-      needs: needs.includes(need) ? needs.filter((one) => one !== need) : [...needs, need],
-    })
 
   async function save(event: SubmitEvent) {
     event.preventDefault()
@@ -59,18 +54,12 @@ export function SignupForm({ isOpen, onSave, onClose }: SignupFormProps) {
       <fieldset>
         <legend>What it needs</legend>
         <div className="actions">
-          {SIGNUP_NEEDS.map((need) => (
-            <button
-              key={need}
-              type="button"
-              className="chip"
-              aria-label={`Needs ${need}`}
-              aria-pressed={needs.includes(need)}
-              onClick={() => toggle(need)}
-            >
-              {need}
-            </button>
-          ))}
+          <Chips
+            options={SIGNUP_NEEDS}
+            chosen={needs}
+            onPress={(need) => setDraft({ ...draft, needs: flipped(needs, need) })}
+            nameOf={(need) => `Needs ${need}`}
+          />
         </div>
       </fieldset>
       <Field label="Notes">

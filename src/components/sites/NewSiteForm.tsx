@@ -5,7 +5,7 @@ import type { SiteRequest } from '../../store/sites.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, flipped, inputClass } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 import { PanelHeader } from '../widgets/SidePanel.tsx'
 import type { SiteWork } from './site-work.ts'
@@ -32,8 +32,7 @@ export function NewSiteForm({ request, onChange, work, onClose }: NewSiteFormPro
   const { name, goal, template, color, pages } = request
   const isBuilding = work.isBusy('build')
   const set = (fields: Partial<SiteRequest>) => onChange((request) => ({ ...request, ...fields }))
-  const togglePage = (page: string) =>
-    set({ pages: pages.includes(page) ? pages.filter((other) => other !== page) : [...pages, page] })
+  const togglePage = (page: string) => set({ pages: flipped(pages, page) })
 
   function build(event: SubmitEvent): void {
     event.preventDefault()

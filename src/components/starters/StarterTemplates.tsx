@@ -6,7 +6,7 @@ import type { BarProps } from '../../slots/bars.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { Chips, inputClass } from '../widgets/fields.tsx'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { putDraft } from '../widgets/put-draft.ts'
@@ -84,17 +84,7 @@ export function StarterTemplates({ chatId }: BarProps) {
       )}
       {/* biome-ignore lint/a11y/useSemanticElements: these are buttons, not fields */}
       <div className="starters-categories" role="group" aria-label="Template categories">
-        {[...categories].map((name) => (
-          <button
-            key={name}
-            type="button"
-            className="chip"
-            aria-pressed={name === category}
-            onClick={() => setCategory(name)}
-          >
-            {name}
-          </button>
-        ))}
+        <Chips options={[...categories]} chosen={category} onPress={setCategory} />
       </div>
       {filled && (
         <FillForm

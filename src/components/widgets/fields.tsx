@@ -115,6 +115,37 @@ export function Switcher({ value, onChange, options, label }: SwitcherProps) {
   )
 }
 
+interface ChipsProps<Value extends string> {
+  options: readonly (Value | { value: Value; label: string })[]
+  /** One value, or several. */
+  chosen: Value | readonly Value[]
+  onPress(value: Value): void
+  /** What a screen reader reads, where the word on the chip alone says too little. */
+  nameOf?(value: Value): string
+}
+
+/** Choices side by side that stay in sight. What they are about, the group around them says. */
+export const Chips = <Value extends string>({ options, chosen, onPress, nameOf }: ChipsProps<Value>) =>
+  options.map((option) => {
+    const { value, label } = typeof option === 'string' ? { value: option, label: option } : option
+    return (
+      <button
+        key={value}
+        type="button"
+        className="chip"
+        aria-label={nameOf?.(value)}
+        aria-pressed={[chosen].flat().includes(value)}
+        onClick={() => onPress(value)}
+      >
+        {label}
+      </button>
+    )
+  })
+
+/** What is chosen after a press: the value joins the others, or leaves them. */
+export const flipped = <Value,>(chosen: readonly Value[], value: Value): Value[] =>
+  chosen.includes(value) ? chosen.filter((other) => other !== value) : [...chosen, value]
+
 /** For a `Select` that filters by tag: "All tags", which is the empty value, then each tag once. */
 export function tagOptions(records: { tags: string[] }[]): Option[] {
   const tags = [...new Set(records.flatMap(({ tags }) => tags))].sort()

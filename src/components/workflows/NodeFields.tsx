@@ -13,7 +13,7 @@ import {
 } from '../../../common/workflows/workflow.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
-import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { Chips, Field, flipped, inputClass, Select } from '../widgets/fields.tsx'
 import { configure } from './edits.ts'
 
 export interface NodeProps {
@@ -157,25 +157,17 @@ function ToolGroups({ node }: { node: WorkflowNode }) {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
   const offered = workflowToolGroups.filter((group) => !(isLimited && HOST_ONLY_GROUPS.includes(group)))
   const { tools } = node.config
-  const listed = Array.isArray(tools) ? tools : undefined
-  const isOn = (group: string) => (listed ?? ['web']).includes(group)
-  const others = (group: string) => (listed ?? []).filter((other) => other !== group)
+  const chosen: string[] = Array.isArray(tools) ? tools : ['web']
   return (
     // biome-ignore lint/a11y/useSemanticElements: these are buttons, not fields
     <div className="field" role="group" aria-label="Tool groups">
       Tool groups
       <div className="workflows-chips">
-        {offered.map((group) => (
-          <button
-            key={group}
-            type="button"
-            className="chip"
-            aria-pressed={isOn(group)}
-            onClick={() => configure(node, 'tools', isOn(group) ? others(group) : [...others(group), group])}
-          >
-            {group}
-          </button>
-        ))}
+        <Chips
+          options={offered}
+          chosen={chosen}
+          onPress={(group) => configure(node, 'tools', flipped(chosen, group))}
+        />
       </div>
       {node.type === 'web' && (
         <small>Web Research always works with web alone; an Agent can use the others.</small>

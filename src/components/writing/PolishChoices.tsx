@@ -2,10 +2,10 @@ import { type FormEvent, useState } from 'react'
 import { PRESET_LABELS, type PresetKey, TONES } from '../../../common/writing.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Chips, Field, inputClass } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 
-const polishPresets: PresetKey[] = [...TONES, 'grammar']
+const PRESETS = [...TONES, 'grammar' as const].map((value) => ({ value, label: PRESET_LABELS[value] }))
 
 /** Grammar stands alone, and something is always chosen. */
 function toggled(chosen: PresetKey[], key: PresetKey): PresetKey[] {
@@ -32,17 +32,7 @@ export function PolishChoices() {
   return (
     <form className="writing-choices" onSubmit={submit}>
       <fieldset aria-label="Tone">
-        {polishPresets.map((key) => (
-          <button
-            key={key}
-            type="button"
-            className="chip"
-            aria-pressed={chosen.includes(key)}
-            onClick={() => choose(toggled(chosen, key))}
-          >
-            {PRESET_LABELS[key]}
-          </button>
-        ))}
+        <Chips options={PRESETS} chosen={chosen} onPress={(key) => choose(toggled(chosen, key))} />
       </fieldset>
       <ActionButton size="sm" disabled={busy} onClick={() => polish(chosen, '')}>
         {busy && <Spinner />}

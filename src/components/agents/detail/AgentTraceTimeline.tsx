@@ -3,6 +3,7 @@ import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import type { AgentTrace, TraceSpan } from '../../../../common/agents/trace.ts'
 import { clamp } from '../../../../common/numbers.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
+import { Chips } from '../../widgets/fields.tsx'
 import { Badge, type BadgeTone } from '../../widgets/marks.tsx'
 import { exportTrace } from '../commands.ts'
 import { ReplayControls } from './ReplayControls.tsx'
@@ -55,18 +56,12 @@ export function AgentTraceTimeline({ agent, onHighlight }: AgentTraceTimelinePro
       </p>
       <fieldset className="agents-filters" aria-label="Timeline filters">
         <div className="agents-chips">
-          {(Object.keys(traceFilters) as TraceFilter[]).map((name) => (
-            <button
-              key={name}
-              type="button"
-              className="chip"
-              aria-label={`Filter ${name}`}
-              aria-pressed={name === filter}
-              onClick={() => setFilter(name)}
-            >
-              {name}
-            </button>
-          ))}
+          <Chips
+            options={Object.keys(traceFilters) as TraceFilter[]}
+            chosen={filter}
+            onPress={(name) => setFilter(name)}
+            nameOf={(name) => `Filter ${name}`}
+          />
         </div>
         <div className="agents-bar">
           <input

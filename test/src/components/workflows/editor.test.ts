@@ -231,7 +231,11 @@ test('the list orders and joins steps; a refused save loses nothing', async () =
   await press(page, 'Delete Trigger node')
   const workflow = await save(bench, page)
   expect(joinsOf(workflow)).toEqual(['Start>Crew', 'Crew>End'])
-  expect(workflow.nodes).toMatchObject([{}, { id: 'End' }, { config: { count: 5, tools: ['github'] } }])
+  expect(workflow.nodes).toMatchObject([
+    {},
+    { id: 'End' },
+    { config: { count: 5, tools: ['web', 'github'] } },
+  ])
 
   await press(page, 'Delete workflow')
   await see(page, 'No workflows yet.')
