@@ -12,7 +12,7 @@ type Chosen = Partial<Pick<Settings, 'theme' | 'fontScale' | 'appearance' | 'acc
 interface Look {
   theme: 'dark' | 'light'
   accent: string
-  contrast: 'high' | 'system' | 'normal'
+  contrast: 'high' | 'normal'
   font: string
   density: string
   motion: string
@@ -20,14 +20,14 @@ interface Look {
 
 const REDUCE_MOTION: Record<string, string> = { on: 'reduce', off: 'full' }
 
-/** Choices made for accessibility win over those of taste. */
-function lookOf({ theme, appearance, accessibility = {} }: Chosen, systemIsDark: boolean): Look {
+/** Choices made for accessibility win over those of taste. `isDark` and `isHigh` are what the system asks for. */
+function lookOf({ theme, appearance, accessibility = {} }: Chosen, isDark: boolean, isHigh: boolean): Look {
   const taste = sanitizeAppearance(appearance)
   const { contrast, reduceMotion } = accessibility
   return {
-    theme: theme === 'dark' || (theme === 'system' && systemIsDark) ? 'dark' : 'light',
+    theme: theme === 'dark' || (theme === 'system' && isDark) ? 'dark' : 'light',
     accent: taste.accent,
-    contrast: contrast ? (contrast === 'high' ? 'high' : 'system') : taste.contrast ? 'high' : 'normal',
+    contrast: (contrast ? contrast === 'high' || isHigh : taste.contrast) ? 'high' : 'normal',
     font: taste.font,
     density: taste.density,
     motion: reduceMotion ? (REDUCE_MOTION[reduceMotion] ?? 'system') : taste.motion,
@@ -40,6 +40,7 @@ const FIRST_PAINT = 'brennic-look'
 /** Dresses the page, and the window around it, in the colours and sizes that the person chose. */
 export function useAppearance(settings: Chosen | null): void {
   const systemIsDark = useMedia('(prefers-color-scheme: dark)')
+  const systemIsHigh = useMedia('(prefers-contrast: more)')
   const { theme, fontScale, accessibility } = settings ?? {}
   const appearance = useAppStore((state) => state.ui.pickedAppearance) ?? settings?.appearance
   const isLoaded = !!settings
@@ -47,14 +48,14 @@ export function useAppearance(settings: Chosen | null): void {
   useLayoutEffect(() => {
     if (!isLoaded) return
     const root = document.documentElement
-    const look = lookOf({ theme, appearance, accessibility }, systemIsDark)
+    const look = lookOf({ theme, appearance, accessibility }, systemIsDark, systemIsHigh)
     const scale = String(fontScale || 1)
     // At a start the page is as a rule dressed already, and each change has the whole of it styled twice.
     const isWorn = Object.entries(look).every(([name, value]) => root.dataset[name] === value)
     if (!isWorn || root.style.getPropertyValue('--font-scale') !== scale) dress(root, look, scale)
     remember(FIRST_PAINT, JSON.stringify({ look, scale, followsSystem: theme === 'system' }))
     colourTitleBar()
-  }, [isLoaded, theme, fontScale, appearance, accessibility, systemIsDark])
+  }, [isLoaded, theme, fontScale, appearance, accessibility, systemIsDark, systemIsHigh])
 }
 
 function dress(root: HTMLElement, look: Look, scale: string): void {

@@ -256,7 +256,7 @@ test('language, direction and looks change in every open window', async () => {
     ...dataset,
   }))
   expect(root).toMatchObject({
-    ...{ lang: 'ar', dir: 'rtl', scale: '1.25', accent: 'teal', contrast: 'system', motion: 'full' },
+    ...{ lang: 'ar', dir: 'rtl', scale: '1.25', accent: 'teal', contrast: 'normal', motion: 'full' },
   })
 
   await bench.put('/api/settings', { theme: 'system' })
@@ -274,6 +274,10 @@ test('language, direction and looks change in every open window', async () => {
   await page.waitForSelector('meta[name=theme-color][content="#5e5f5e"]')
   await page.keyboard.press('Escape')
   await page.waitForSelector('meta[name=theme-color][content="#eceeec"]')
+
+  const features = [{ name: 'prefers-contrast', value: 'more' }]
+  await (await page.createCDPSession()).send('Emulation.setEmulatedMedia', { features })
+  await page.waitForSelector('html[data-contrast=high]')
 })
 
 test('the palette finds a listed chat by words that stand only in its messages', async () => {
