@@ -58,18 +58,18 @@ export function pageNames() {
       return /[\p{L}\p{N}]/u.test(words) && words.length < LONG_LABEL && !one.querySelector(CONTROLS)
     }
     const words = [...row.cells].filter(isLabel)
-    // It stands for its whole row.
-    if (element.matches(TICK)) return words.map(({ innerText }) => innerText).join(' ')
     const startOf = (one) =>
       [...one.parentElement.cells].slice(0, one.cellIndex).reduce((sum, { colSpan }) => sum + colSpan, 0)
     const heads = [...(row.closest('table').tHead?.rows[0]?.cells ?? [])]
-    const head =
-      row.parentElement.localName !== 'thead' && heads.findLast((one) => startOf(one) <= startOf(cell))
-    if (head)
-      return [words[0], head]
-        .map((one) => one?.innerText.trim())
-        .filter(Boolean)
-        .join(', ')
+    const isHead = row.parentElement.localName === 'thead'
+    const head = isHead ? undefined : heads.findLast((one) => startOf(one) <= startOf(cell))
+    const column = head?.innerText.trim()
+    // In a column without a name of its own it stands for its whole row.
+    if (element.matches(TICK) && !(column && head.colSpan === 1))
+      return words.map(({ innerText }) => innerText).join(' ')
+    // What heads a row is often a link to more.
+    const title = [...row.cells].find((one) => one.localName === 'th' && one !== cell) ?? words[0]
+    if (head) return [title?.innerText.trim(), column].filter(Boolean).join(', ')
     return words.findLast(({ cellIndex }) => cellIndex < cell.cellIndex)?.innerText
   }
 
