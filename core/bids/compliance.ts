@@ -14,7 +14,7 @@ const COLUMNS = [
   'proposal_section',
 ] as const
 
-export const citedIds = (text: string) => new Set(text.match(/\bR\d+\b/g))
+const citedIds = (text: string) => new Set(text.match(/\bR\d+\b/g))
 
 export function buildCompliance(requirements: BidRequirement[], drafts: Draft[]): ComplianceRow[] {
   const sections = drafts.map(({ title, text }) => ({ title, ids: citedIds(text) }))

@@ -1,9 +1,9 @@
 /** From the requirements to the proposal. */
 import { paragraphs } from '../../common/text.ts'
-import { hasForm } from '../models/read-reply.ts'
+import { isWritten } from '../models/excuse.ts'
 import { callModel, type Request } from './calls.ts'
 import { clausesFor, windowOf } from './clauses.ts'
-import { buildCompliance, citedIds, coveragePct, uncoveredList } from './compliance.ts'
+import { buildCompliance, coveragePct, uncoveredList } from './compliance.ts'
 import { enforcePricingGuard, isPriced } from './pricing.ts'
 import { draftRequest, headed, mergeRequest, pricingRequest } from './requests.ts'
 import type { BidRun, Bids, LiveBid, Section } from './run.ts'
@@ -17,8 +17,6 @@ export const SECTIONS: Section[] = [
 
 /** Of a table in Markdown. */
 const ROW = /^\s*\|/m
-/** What was asked for has a heading or cites a requirement. A question back has neither. */
-const isSection = (reply: string) => hasForm(reply) || citedIds(reply).size > 0
 
 /** Drafts the sections that the run does not hold yet. */
 export async function draftSections(runs: Bids, run: LiveBid): Promise<void> {
@@ -34,7 +32,7 @@ export async function draftSections(runs: Bids, run: LiveBid): Promise<void> {
     const { texts } = cp.pieces
     while (texts.length < count) {
       const piece = { clauses: pieces[texts.length], number: texts.length + 1, count }
-      texts.push(await callModel(runs, run, draftRequest(run, section, piece), isSection))
+      texts.push(await callModel(runs, run, draftRequest(run, section, piece), isWritten))
       runs.save(run)
     }
     drafts.push({ ...section, text: paragraphs(...texts) })
@@ -46,7 +44,7 @@ export async function draftSections(runs: Bids, run: LiveBid): Promise<void> {
 export async function buildPricing(runs: Bids, run: LiveBid): Promise<void> {
   runs.enter(run, 'building pricing table')
   const { shortened } = await clausesFor(runs, run)
-  const pricing = await callModel(runs, run, pricingRequest(run, shortened), (reply) => ROW.test(reply))
+  const pricing = await callModel(runs, run, pricingRequest(run, shortened), isWritten)
   run.cp.pricing = enforcePricingGuard(pricing, run.pricingNotes)
 }
 

@@ -26,9 +26,6 @@ export function markdownOf(reply: string): string {
   return (text.slice(0, end) + (rest.includes('{') ? rest : '')).trim()
 }
 
-/** Whether a text has headings, a table or a list. An excuse, a question back and a plan have none, in whatever words. */
-export const hasForm = (text: string): boolean => /^(?:#|\*\*|\||[-*] |\d+\. )/m.test(text)
-
 /** The list under that key of the record in a model's reply, or the bare list that it gave instead. */
 export function listIn(reply: string | null | undefined, key: string): unknown[] | undefined {
   const listed = (jsonOf(reply) as Record<string, unknown> | undefined)?.[key]

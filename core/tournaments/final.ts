@@ -1,13 +1,11 @@
 import { paragraphs } from '../../common/text.ts'
-import { isExcuse } from '../models/excuse.ts'
-import { hasForm, markdownOf } from '../models/read-reply.ts'
+import { isWritten } from '../models/excuse.ts'
+import { markdownOf } from '../models/read-reply.ts'
 import { renderAnswer } from './answers.ts'
 import { type Contest, callModel, type Reply } from './calls.ts'
 import { championsOf, finalPrompt, titleOf } from './final-prompt.ts'
 import { type FinalAnswer, RECONCILE_TEMP, type TournamentFinal, type TournamentRun } from './run.ts'
 
-/** Up to here a reply is no answer. */
-const TOO_SHORT = 40
 const CALL_FAILED = 'The final reconcile call failed, so the champions are shown as they are.'
 
 /** The tournament's answer; none when no bracket has a champion. */
@@ -25,11 +23,10 @@ async function reconcile(contest: Contest): Promise<FinalAnswer> {
   const { run } = contest
   const by = run.cp.brackets.length > 1 ? 'reconcile' : 'polish'
   const request = { user: finalPrompt(run), withFiles: true, temperature: RECONCILE_TEMP }
-  const isWritten = ({ content, shortfall }: Reply) =>
-    content.length > TOO_SHORT && !shortfall && hasForm(content) && !isExcuse(content, run.goal)
-  const reply = await callModel(contest, request, isWritten)
+  const isUsable = ({ content, shortfall }: Reply) => !shortfall && isWritten(content)
+  const reply = await callModel(contest, request, isUsable)
   if ('failure' in reply) return { ...asTheyAre(run), note: CALL_FAILED }
-  return { text: markdownOf(reply.content), by, model: reply.model, ms: reply.ms }
+  return { text: markdownOf(reply.content.trim()), by, model: reply.model, ms: reply.ms }
 }
 
 function asTheyAre(run: TournamentRun): FinalAnswer {

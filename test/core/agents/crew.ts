@@ -43,7 +43,7 @@ export const isPlanning = (call: ReceivedRequest) => taskOf(call).startsWith('Yo
 export function holdAnswers(model: ModelServer) {
   const held = new Map<string, (reply: Reply) => void>()
   const script: Script = (call) =>
-    isMerge(call) ? '- Merged.' : new Promise<Reply>((answer) => held.set(taskOf(call), answer))
+    isMerge(call) ? 'Merged.' : new Promise<Reply>((answer) => held.set(taskOf(call), answer))
   model.answer = script
   return {
     /** Waits until the model has been asked about all of these tasks. */

@@ -17,6 +17,7 @@ import {
   jobsIn,
   numbered,
   ownDownloads,
+  reaches,
   startSwarm,
   statuses,
   swarmNote,
@@ -168,13 +169,13 @@ test('81 reports merge in tiers', async () => {
   await ownDownloads()
   await using bench = await start()
   bench.model.answer = (call) =>
-    isMerge(call) ? `- Merged ${taskOf(call).match(/^### /gm)!.length}` : 'Report'
+    isMerge(call) ? `Merged ${taskOf(call).match(/^### /gm)!.length}` : 'Report'
   await startSwarm(bench, numbered(81))
   expect(await bench.event('toast')).toMatchObject({ text: 'Swarm "Crew" finished; saved to Downloads' })
   expect((await allAgents(bench)).slice(81).map(({ name, result }) => [name, result])).toEqual([
-    ['Merge 1/2: Crew', '- Merged 50'],
-    ['Merge 2/2: Crew', '- Merged 31'],
-    ['Reconcile: Crew', '- Merged 2'],
+    ['Merge 1/2: Crew', 'Merged 50'],
+    ['Merge 2/2: Crew', 'Merged 31'],
+    ['Reconcile: Crew', 'Merged 2'],
   ])
   expect(bench.model.calls.filter(isMerge).map((call) => toolsOf(call).length > 0)).toEqual([
     false,
@@ -302,9 +303,9 @@ test('a retry reaches the answer, even while that is being written; after the en
   bench.model.reply(
     'Fine.',
     { status: 400, message: 'Broken' },
-    { text: '- Too early.', wait: merging.promise },
+    { text: 'Too early.', wait: merging.promise },
     'Mended',
-    '- Whole.',
+    'Whole.',
   )
   const { id: chatId } = await bench.post('/api/chats')
   const swarm = `/api/swarms/${await startSwarm(bench, numbered(2), { chatId })}`
@@ -333,12 +334,12 @@ test('a refusal is no report, and a merger that refuses is asked once more', asy
   await using bench = await start()
   let merges = 0
   bench.model.answer = (call) => {
-    if (isMerge(call)) return merges++ ? '- Merged.' : EXCUSE
+    if (isMerge(call)) return merges++ ? 'Merged.' : EXCUSE
     return { 'Task 1': EXCUSE, 'Task 2': ' ' }[taskOf(call)] ?? "I'm sorry to say that no shop has it."
   }
   const { id: chatId } = await bench.post('/api/chats')
   const swarmId = await startSwarm(bench, numbered(3), { chatId })
-  expect(await swarmNote(bench)).toMatch(/1 of 3 agents finished \(2 did not\).*\n\n- Merged\.$/s)
+  expect(await swarmNote(bench)).toMatch(/1 of 3 agents finished \(2 did not\).*\n\nMerged\.$/s)
   expect(taskOf(bench.model.calls.find(isMerge)!)).toMatch(
     /Task 1 — error.*The model brought no result: "I'm sorry, but/s,
   )
@@ -348,31 +349,44 @@ test('a refusal is no report, and a merger that refuses is asked once more', asy
   })
 })
 
-test('whoever writes no result is asked once more in the same conversation', async () => {
+test('whoever writes no result is asked once more in the same conversation, and a letter that says no stands', async () => {
   await ownDownloads()
   await using bench = await start()
   const first: Record<string, Reply> = {
     'Task 1': ' ',
     'Task 2': EXCUSE,
     'Task 3': { text: 'Report on Ta', finish: 'length' },
+    'Task 4': "Dear Tom, I'm sorry, but I can't help with that.",
     merge: 'Which country do you live in?',
   }
-  const second: Record<string, string> = { merge: '```markdown\n## Answer\nTea.\n```' }
+  const second: Record<string, string> = {
+    'Task 4': 'It stands.',
+    merge: '```markdown\n## Answer\nTea.\n```',
+  }
   bench.model.answer = (call) => {
     const who = isMerge(call) ? 'merge' : taskOf(call)
     return tailOf(call).length ? (second[who] ?? `Report on ${who}`) : first[who]
   }
   const { id: chatId } = await bench.post('/api/chats')
-  await startSwarm(bench, numbered(3), { chatId })
-  expect(await swarmNote(bench)).toMatch(/3 of 3 agents finished.*\n\n## Answer\nTea\.$/s)
-  expect(taskOf(bench.model.calls.find(isMerge)!)).not.toContain('length limit')
+  await startSwarm(bench, numbered(4), { chatId })
+  expect(await swarmNote(bench)).toMatch(/4 of 4 agents finished.*\n\n## Answer\nTea\.$/s)
+  const reports = taskOf(bench.model.calls.find(isMerge)!)
+  expect(reports).toContain(first['Task 4'])
+  expect(reports).not.toContain('length limit')
   expect(bench.model.calls.filter(isMerge).map(tailOf)).toEqual([
     [],
     [
       'assistant: Which country do you live in?',
-      expect.stringContaining('user: That is no whole result yet.'),
+      expect.stringContaining('user: That looks like no whole result.'),
     ],
   ])
+
+  const { id } = (await allAgents(bench)).at(-2)!
+  const { length } = bench.model.calls
+  bench.model.reply('Is it too short?')
+  await bench.post(`/api/agents/${id}/message`, { text: 'What do you think of your letter?' })
+  expect((await reaches(bench, id, 'done')).result).toBe('Is it too short?')
+  expect(bench.model.calls).toHaveLength(length + 1)
 })
 
 test.each([true, false])('a swarm of which nobody finished says so (merged: %s)', async (reconcile) => {
@@ -399,7 +413,7 @@ test('what is done for a finished swarm keeps its goal and reaches its chat', as
   await using bench = await start()
   let isBroken = true
   bench.model.answer = (call) => {
-    if (isMerge(call)) return taskOf(call).includes('Fine 2') ? '- All of it.' : '- A part.'
+    if (isMerge(call)) return taskOf(call).includes('Fine 2') ? 'All of it.' : 'A part.'
     if (taskOf(call) === 'Task 2' && isBroken) return { status: 400, message: 'Broken' }
     return taskOf(call).replace('Task', 'Fine')
   }
@@ -440,7 +454,7 @@ test('what comes while a finished answer waits for its chat is still taken in', 
   const talk = Promise.withResolvers<void>()
   let isBroken = true
   bench.model.answer = (call) => {
-    if (isMerge(call)) return `- Merged ${taskOf(call).match(/Fine \d/g)}.`
+    if (isMerge(call)) return `Merged ${taskOf(call).match(/Fine \d/g)}.`
     if (taskOf(call) === 'Hello') return { text: 'Hi.', wait: talk.promise }
     if (taskOf(call) === 'Task 2' && isBroken) return { status: 400, message: 'Broken' }
     return taskOf(call).replace('Task', 'Fine')
@@ -448,10 +462,10 @@ test('what comes while a finished answer waits for its chat is still taken in', 
   const { id: chatId } = await bench.post('/api/chats')
   const answer = bench.ask(chatId, 'Hello')
   const swarm = `/api/swarms/${await startSwarm(bench, numbered(2), { chatId })}`
-  await bench.event('agent.status', ({ result }) => result === '- Merged Fine 1.')
+  await bench.event('agent.status', ({ result }) => result === 'Merged Fine 1.')
   isBroken = false
   await bench.post(`${swarm}/retry-stragglers`)
-  await bench.event('agent.status', ({ result }) => result === '- Merged Fine 1,Fine 2.')
+  await bench.event('agent.status', ({ result }) => result === 'Merged Fine 1,Fine 2.')
   talk.resolve()
   await answer
   expect(await swarmNote(bench)).toMatch(/2 of 2 agents.*Merged Fine 1,Fine 2\.$/s)
@@ -463,7 +477,7 @@ test('"Stop all" ends who still works, and the rest is merged', async () => {
   await ownDownloads()
   await using bench = await start()
   bench.model.answer = (call) => {
-    if (isMerge(call)) return '- What there is.'
+    if (isMerge(call)) return 'What there is.'
     return taskOf(call) === 'Task 2' ? { text: 'Hm', ends: 'stalled' } : 'Fine.'
   }
   const { id: chatId } = await bench.post('/api/chats')

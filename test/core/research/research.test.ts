@@ -180,7 +180,7 @@ test('a page counts as seen deep in a long result, but not when its fetch failed
 const NOTHING_FOUND = ['{"items": []}', "I'm sorry, but I can't help without the web."]
 
 test.each(NOTHING_FOUND)('where no search engine answers, the run says why at once: %s', async (reply) => {
-  const { bench, site, play, asked } = await researchBench()
+  const { bench, site, play } = await researchBench()
   configure({ duckDuckGo: site.origin, bing: site.origin })
   for (const door of ['POST /html/', 'GET /search'])
     site.on(door, (_, res) => void res.writeHead(403, { 'content-type': 'text/html' }).end('<p>No</p>'))
@@ -190,7 +190,7 @@ test.each(NOTHING_FOUND)('where no search engine answers, the run says why at on
     status: 'failed',
     error: expect.stringMatching(/^No sources were found: no search engine could be asked \(.*HTTP 403/),
   })
-  expect(asked('researcher')).toHaveLength(2 * QUESTIONS.length)
+  expect(await allAgents(bench)).toHaveLength(QUESTIONS.length)
 })
 
 test('a model that only greets is named as the reason, not the web', async () => {

@@ -96,7 +96,7 @@ test('a chat runs the newest workflow of a name, and gets its result after the a
 test('judges pass on what they can, and long inputs share the room', async () => {
   const { bench, model } = await workshop()
   const cases = [
-    ['No JSON at all.', 'Which country do you live in?'],
+    ['No JSON at all.', 'No JSON at all.'],
     ['{"output": "", "reason": "Nothing fits."}', ''],
     ['{"output": null, "reason": "Nothing fits."}', 'Nothing fits.'],
     ['{"output": ["a", "b"]}', '["a","b"]'],
