@@ -7,14 +7,18 @@ const LINE_END = /<(br|\/p|\/li|\/div)\b[^>]*>/gi
 
 /** The records in which a page describes itself for search engines, each before those within it. */
 export function* linkedData(document: PageDocument): Generator<Record<string, unknown>> {
-  for (const { textContent } of document.querySelectorAll('script[type="application/ld+json"]')) {
-    // It grows while it is walked.
-    const found: unknown[] = [safeJson(textContent.replace(CONTROLS, ' '), null)]
-    for (const value of found) {
-      if (typeof value !== 'object' || !value) continue
-      if (isRecord(value)) yield value
-      for (const inner of Object.values(value)) found.push(inner)
-    }
+  for (const { textContent } of document.querySelectorAll('script[type="application/ld+json"]'))
+    yield* recordsIn(safeJson(textContent.replace(CONTROLS, ' '), null))
+}
+
+/** A record and those within it. */
+export function* recordsIn(value: unknown): Generator<Record<string, unknown>> {
+  // It grows while it is walked.
+  const found = [value]
+  for (const value of found) {
+    if (typeof value !== 'object' || !value) continue
+    if (isRecord(value)) yield value
+    for (const inner of Object.values(value)) found.push(inner)
   }
 }
 

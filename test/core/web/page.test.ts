@@ -80,6 +80,27 @@ test('an article that only search engines are given as a whole is read, and no s
   expect(read(told(story) + told(`${story} And more.`) + page).text).not.toContain('lorries')
 })
 
+test.each<[string, object, string]>([
+  ['one offer', { offers: { price: '17.00', priceCurrency: 'EUR' } }, 'Price: 17 EUR'],
+  [
+    'kinds of it',
+    { hasVariant: [9, 12].map((price) => ({ '@type': 'Product', offers: { price } })) },
+    'Price: 9 to 12',
+  ],
+  [
+    'others, too',
+    { '@graph': [9, 12].map((price) => ({ '@type': 'Product', offers: { price } })), '@type': 'Page' },
+    '',
+  ],
+  ['an article', { '@type': 'NewsArticle', about: { '@type': 'Product', offers: { price: 9 } } }, ''],
+])('a shop page begins with the price of its product: %s', (_, told, price) => {
+  const data = JSON.stringify({ '@type': 'ProductGroup', ...told })
+  const { text } = read(
+    `<body><script type="application/ld+json">${data}</script><p>${TEXT.repeat(9)}</p></body>`,
+  )
+  expect(text.replace(/A sentence.*/s, '').trim()).toBe(price)
+})
+
 test('a short post is read although the form below it is longer', () => {
   const form = `<form><p>${'Write what you think of it, and please be kind. '.repeat(8)}</p></form>`
   const post = '<div class=post><h2>Rain</h2><p>It rained all day.</p></div>'
