@@ -34,15 +34,15 @@ interface FetchedPage {
 /** What lies at an address, in at most `max` characters, or as a picture. */
 export async function fetchPage(app: App, url: string, render: boolean, max: number): Promise<FetchedPage> {
   refuseOwnAddress(app, url)
-  // The hidden browser does not tell what the server forbids.
-  if (render) return { result: await renderedPage(app, url, max), mayKeep: false }
+  if (render) return { result: await renderedPage(app, url, max), mayKeep: true }
 
   const asked = request(app, url, { headers: HEADERS, timeoutMs: config.webPage.fetch })
   const reply = await asked.catch((error) => {
     if (!app.bridge.renderPage || !leadsInCircles(error)) throw error
   })
-  if (!reply) return { result: await renderedPage(app, url, max), mayKeep: false }
-  const mayKeep = !/no-(store|cache)/i.test(reply.headers.get('cache-control') ?? '')
+  if (!reply) return { result: await renderedPage(app, url, max), mayKeep: true }
+  // "no-cache" allows to keep: nearly every page that a program makes says it.
+  const mayKeep = !/no-store/i.test(reply.headers.get('cache-control') ?? '')
   return { result: await readReply(app, url, reply, max), mayKeep }
 }
 

@@ -261,7 +261,7 @@ test('a page is remembered for a while, unless it is near, has failed, or forbid
   expect([await far(), await fetched(site.origin)]).toEqual(['v1', 'v1'])
   serve('/news', 'text/plain', 'v2', { 'cache-control': 'private, no-store' })
   expect([await far(), await fetched(site.origin)]).toEqual(['v2', 'v2'])
-  serve('/news', 'text/plain', 'v3')
+  serve('/news', 'text/plain', 'v3', { 'cache-control': 'no-cache, must-revalidate' })
   site.requests = []
   expect(await Promise.all(Array.from({ length: 20 }, far))).toEqual(Array(20).fill('v3'))
   expect(site.requests.length).toBeLessThan(5)
