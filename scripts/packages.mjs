@@ -46,7 +46,8 @@ const READ_BY_NETWORK = /SELF_SIGNED_CERT|UNABLE_TO_GET_ISSUER_CERT|UNABLE_TO_VE
 const RETRIES = ['--fetch-retries=2', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=3000']
 /** By itself npm asks for each package so often, for half an hour where nobody answers. Older ones do not say so. */
 const GIVEN_UP = /attempt 3 failed with E/
-const ANSWER = /fetch GET \d/
+/** Of the registry, or of what npm has kept. */
+const ANSWER = /http (?:fetch GET \d|cache )/
 /** Milliseconds until the first answer. */
 const PATIENCE = 40_000
 /** What npm prints besides errors. */
