@@ -11,7 +11,7 @@ import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 import { changeConnectors, connectConnector } from './actions.ts'
 import { configuredConnectors, looksLikeConfiguration } from './configuration.ts'
-import { EMPTY_CONNECTOR, joinConnectorArgs, typedConnector } from './new-connector.ts'
+import { EMPTY_CONNECTOR, formOf, joinConnectorArgs, typedConnector } from './new-connector.ts'
 
 const TYPES = [
   { value: 'http', label: 'Remote URL' },
@@ -37,17 +37,21 @@ export function AddConnector() {
     spellCheck: false,
     value: form[field],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setForm({ ...form, [field]: readPasted(target.value) ? '' : target.value }),
+      readPasted(target.value) || setForm({ ...form, [field]: target.value }),
     // A field of one line would join the lines, and a comment at the end of one would hide the next.
     onPaste: (event: ClipboardEvent) => {
       if (readPasted(event.clipboardData.getData('text'))) event.preventDefault()
     },
   })
 
-  /** A configuration may be pasted into any of the fields. Whether the text is one. */
+  /**
+   * A configuration may be pasted into any of the fields. Whether the text is one. One program fills the form: its
+   * README leaves some of the words to the person.
+   */
   function readPasted(text: string): boolean {
     const found = configuredConnectors(text, takenIds()).filter(({ type }) => !isLimited || type === 'http')
-    if (found.length) setPasted(found)
+    if (found.length === 1 && !found[0].headers) setForm(formOf(found[0]))
+    else if (found.length) setPasted(found)
     return found.length > 0
   }
 

@@ -10,7 +10,7 @@ const COMMENT = /("(?:\\.|[^"\\])*")|\/\/[^\n]*|\/\*[\s\S]*?\*\//g
 const TRAILING_COMMA = /("(?:\\.|[^"\\])*")|,(?=\s*([}\]]|$))/g
 /** Stands for what the person has to give. */
 const PLACEHOLDER =
-  /^(bearer )?(<.*>|\$\{.*\}|\$[A-Z_]+|([a-z]+[-_])?your[-_ ].*|([a-z]:)?[\\/]+path[\\/]+to[\\/].*|.*(x{3,}|\*{3,}|\.{3}|…))$/i
+  /(?<![a-z])your(?![a-z])|^(bearer )?(<.*>|\$\{.*\}|\$[A-Z_]+|([a-z]:)?[\\/]+path[\\/]+to[\\/].*|.*(x{3,}|\*{3,}|\.{3}|…))$/i
 
 export const looksLikeConfiguration = (text: string): boolean => /^\s*(\{|"[\w-]+"\s*:)/.test(asJson(text))
 

@@ -37,7 +37,7 @@ export function joinConnectorArgs(args: string[]): string {
   return JSON.stringify(splitConnectorArgs(text)) === list ? text : list
 }
 
-const VARIABLE = /^([A-Za-z_]\w*)=(.*)$/s
+const VARIABLE = /^([A-Za-z_][\w-]*)=(.*)$/s
 /** A comma or semicolon behind a variable; those inside quotes belong to the value. */
 const SEPARATOR = /("[^"]*"|'[^']*')|[,;](?=\s|$)/g
 
@@ -86,6 +86,18 @@ export const EMPTY_CONNECTOR = {
   args: '',
   variables: '',
 }
+
+/** The form as somebody would have typed this entry. */
+export const formOf = ({ name, type, url = '', command = '', args = [], env = {} }: McpServerConfig) => ({
+  name,
+  type,
+  url,
+  command: joinConnectorArgs([command]),
+  args: joinConnectorArgs(args),
+  variables: Object.entries(env)
+    .map((variable) => joinConnectorArgs([variable.join('=')]))
+    .join('\n'),
+})
 
 /** What the person has typed, as an entry of the settings. */
 export function typedConnector(form: typeof EMPTY_CONNECTOR, taken: string[]): McpServerConfig {

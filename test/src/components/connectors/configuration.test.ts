@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { configuredConnectors } from '../../../../src/components/connectors/configuration.ts'
 import {
   EMPTY_CONNECTOR,
+  formOf,
   joinConnectorArgs,
   readAddress,
   readVariables,
@@ -26,14 +27,14 @@ test.for<[text: string, connectors: object[]]>([
   [
     `{"mcpServers": {
       "wiki": {"url": "https://wiki.example/mcp#top", "headers": {"Authorization": "Bearer <your key>"}},
-      "search": {"command": "npx", "args": ["-y", "search"], "env": {"API_KEY": "YOUR_API_KEY", "BOT": "xoxb-your-token", "SK": "sk-...", "FILE": "/path/to/custom/memory.jsonl", "TEAM": "blue"}}
+      "search": {"command": "npx", "args": ["-y", "search"], "env": {"API_KEY": "YOUR_API_KEY", "BOT": "xoxb-your-token", "SK": "sk-...", "FILE": "/path/to/custom/memory.jsonl", "SITE": "https://your-company.example", "TEAM": "blue"}}
     }}`,
     [
       { type: 'http', url: 'https://wiki.example/mcp#top', headers: { Authorization: '' } },
       {
         command: 'npx',
         args: ['-y', 'search'],
-        env: { API_KEY: '', BOT: '', SK: '', FILE: '', TEAM: 'blue' },
+        env: { API_KEY: '', BOT: '', SK: '', FILE: '', SITE: '', TEAM: 'blue' },
       },
     ],
   ],
@@ -54,6 +55,15 @@ test.for<[text: string, connectors: object[]]>([
 ])('the configuration %j is understood', ([text, connectors]) => {
   expect(configuredConnectors(text, [])).toMatchObject(connectors)
   expect(configuredConnectors(text, [])).toHaveLength(connectors.length)
+})
+
+test('a pasted program fills the form, and comes out of it as it was', () => {
+  const env = { NOTE: 'two words', 'read-only': 'true', KEY: '' }
+  const server = { command: '/opt/my notes/run', args: ['--api-key', 'YOUR_API_KEY', '--dir=my notes'], env }
+  const [entry] = configuredConnectors(JSON.stringify({ notes: server }), [])
+  const form = formOf(entry)
+  expect(form).toMatchObject({ name: 'notes', args: '--api-key YOUR_API_KEY "--dir=my notes"' })
+  expect(typedConnector(form, [])).toEqual(entry)
 })
 
 test.for<[typed: Partial<typeof EMPTY_CONNECTOR>, entry: object]>([
