@@ -1,6 +1,5 @@
 import { SHOWN } from '../../../common/dashboard.ts'
 import { useAppStore } from '../../store/store.ts'
-import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { putDraft } from '../widgets/put-draft.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import type { WidgetProps } from './widgets.ts'
@@ -42,10 +41,10 @@ export function ProjectsWidget({ chatId }: WidgetProps) {
   )
 }
 
-async function startChatIn(projectId: string): Promise<void> {
+function startChatIn(projectId: string): void {
   const { setSelectedProject, newChatInProject } = useAppStore.getState()
   setSelectedProject(projectId)
-  if (await toastFailure(newChatInProject(projectId))) focusMessageBox()
+  void toastFailure(newChatInProject(projectId))
 }
 
 /** The whole task of a playbook: the dashboard's copy of a long one is cut short. */

@@ -7,7 +7,6 @@ import { useIsMine } from '../../store/owning.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ChatTree } from '../sidebar/ChatTree.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { bringIntoView } from '../widgets/in-view.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
@@ -32,16 +31,12 @@ function ProjectChats({ project, selection }: SectionProps & { project: ProjectR
     if (!isOfOpenChat) bringIntoView(section.current)
   }, [id])
 
-  async function startChat(): Promise<void> {
-    if (await toastFailure(newChatInProject(id))) focusMessageBox()
-  }
-
   return (
     <section ref={section} className="projects-chats" aria-label={`Chats in ${name}`}>
       <h2>
         <span className="truncate">Chats in {name}</span>
       </h2>
-      <ActionButton size="sm" variant="soft" icon={Plus} onClick={startChat}>
+      <ActionButton size="sm" variant="soft" icon={Plus} onClick={() => toastFailure(newChatInProject(id))}>
         <span className="truncate">New chat in {name}</span>
       </ActionButton>
       <div className="projects-links">
