@@ -29,7 +29,9 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     if (element.localName === 'select')
       return Array.from(element.selectedOptions, ({ text }) => text.trim()).join(', ')
     if (page.isEditor(element)) return element.innerText.trim()
-    return element.matches(`textarea, input:not(${page.TICK})`) ? element.value : ''
+    if (element.matches(`textarea, input:not(${page.TICK})`)) return element.value
+    // Such as a slider that the page draws.
+    return element.ariaValueText || element.ariaValueNow || ''
   }
 
   function valuePart(element) {

@@ -313,7 +313,8 @@ test('whatever people click has a number: links without an address, options and 
   const page =
     await open(`<a>Next</a><a name=top>Contents</a><ul><li aria-selected=false>Small<li aria-selected=true>Large</ul>
     <div role=row aria-selected=false><div role=gridcell tabindex=-1>Ada</div><div role=gridcell tabindex=-1><button>Edit</button></div></div>
-    <button><svg data-icon=trash-can width=9 height=9></svg></button><button><i role=img aria-label=Print></i></button>`)
+    <button><svg data-icon=trash-can width=9 height=9></svg></button><button><i role=img aria-label=Print></i></button>
+    <b role=slider aria-label=Volume aria-valuenow=50>—</b>`)
   expect(elementsOf(page)).toEqual([
     '[1] a "Next"',
     '[2] li "Small"',
@@ -322,6 +323,7 @@ test('whatever people click has a number: links without an address, options and 
     '[5] button "Edit"',
     '[6] button "trash can"',
     '[7] button "Print"',
+    '[8] slider "Volume" value="50"',
   ])
   const cells = '<div role=gridcell tabindex=-1>1</div>'
   expect(elementsOf(await open(`<button>Save</button>${cells.repeat(400)}`))).toEqual(['[1] button "Save"'])
