@@ -7,7 +7,7 @@ const MAX_SHOWN = 400
 
 /** What launchers and runtimes add to a failure: stack frames, marks under code, counts, advice, places of logs and downloads. */
 const NOISE =
-  /^(\s+(at|File|raise) |[\s^~|{}]*$|Node\.js v|npm notice|A complete log|404\s*(Note|tarball|$)|(If you are behind|In most cases)|(code|errno|syscall) |\s+(code|errno|syscall|address|port|type): |(Installed|Resolved|Prepared|Downloaded) \d+|\s*(Downloading|Downloaded|Building|Built) |Unable to find image |[\w.-]+: Pull|[\da-f]{12}: |(Digest|Status): )/
+  /^(\s+(at|File|raise) |[\s^~|{}]*$|Node\.js v|npm (notice|warn|WARN)\b|A complete log|404\s*(Note|tarball|$)|(If you are behind|In most cases)|(code|errno|syscall) |\s+(code|errno|syscall|address|port|type): |(Installed|Resolved|Prepared|Downloaded) \d+|\s*(Downloading|Downloaded|Building|Built) |Unable to find image |[\w.-]+: Pull|[\da-f]{12}: |(Digest|Status): )/
 const SPEAKER = /^npm (error|ERR!) ?/
 const TELLS = /error|exception|required|missing|not found|invalid|denied|cause:/i
 

@@ -21,6 +21,13 @@ Node.js v20.20.2`,
     "Error: Cannot find module '/home/ada/server.js'",
   ],
   [
+    `npm warn exec The following package was not found and will be installed: mcp-maps@0.6.2
+GOOGLE_MAPS_API_KEY environment variable is not set
+npm notice
+npm notice New major version of npm available! 11.19.1 -> 12.2.3`,
+    'GOOGLE_MAPS_API_KEY environment variable is not set',
+  ],
+  [
     `npm error code E404
 npm error 404 Not Found - GET https://registry.npmjs.org/mcp-gone
 npm error 404
