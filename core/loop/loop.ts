@@ -9,6 +9,7 @@ import type { CompleteOptions } from '../models/complete.ts'
 import { putAsText } from '../models/files-as-text.ts'
 import { ownNote } from '../models/origins.ts'
 import { noUsage } from '../models/usage.ts'
+import { inText, isQuoted } from './quoted-calls.ts'
 import { watchForRepetition } from './repetition.ts'
 import { keepsOrder, readsOutside, runTools } from './run-tools.ts'
 import { streamInto } from './stream-parts.ts'
@@ -149,7 +150,10 @@ async function ask(options: LoopOptions, usage: Usage, { withTools = true } = {}
   return { answer, offered: request!.offered }
 }
 
-async function streamAnswer({ app, ctx, sink, signal, tools }: LoopOptions, call: CompleteOptions) {
+async function streamAnswer(
+  { app, ref, ctx, sink, signal, tools, messages }: LoopOptions,
+  call: CompleteOptions,
+) {
   const { tools: offered = [] } = call
   const names = [...offered.map((tool) => tool.function.name), ...tools.map(({ name }) => name)]
   // A model that was given no tools writes about them at most. To sum up it gets none, and may call on all the same.
@@ -159,12 +163,19 @@ async function streamAnswer({ app, ctx, sink, signal, tools }: LoopOptions, call
   const all = { ...callbacks, [ctx.isAgent ? 'onRestart' : 'onOutOfRoom']: onRestart }
   try {
     const answer = await app.models.complete({ ...call, callbacks: all })
-    const written = endText()
-    close({ status: 'done' })
-    if (!written.calls.length) return answer
+    const { words, calls, text } = endText()
     // Some servers read the calls out of a text, and send it all the same.
-    const toolCalls = answer.toolCalls.length ? answer.toolCalls : written.calls
-    return { ...answer, content: written.words, toolCalls }
+    const toolCalls = answer.toolCalls.length ? answer.toolCalls : calls
+    const isFromText = calls.length > 0 || ref.provider === 'local'
+    if (isFromText && isQuoted(calls.length ? words : answer.content, toolCalls, messages)) {
+      // What a server has taken out of the text is put back.
+      const taken = calls.length ? '' : `\n\n${toolCalls.map(inText).join('\n')}`
+      callbacks.onText(text + taken)
+      close({ status: 'done' })
+      return { ...answer, content: answer.content + taken, toolCalls: [] }
+    }
+    close({ status: 'done' })
+    return calls.length ? { ...answer, content: words, toolCalls } : answer
   } catch (error) {
     close({ status: 'error', result: signal.aborted ? STOPPED : BROKEN_OFF })
     throw error

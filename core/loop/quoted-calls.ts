@@ -1,12 +1,17 @@
 /**
  * A text that a model translates or corrects may hold a tool call of whoever wrote it. The model repeats it, and it is
- * read out of the answer as if the model had made it.
+ * read out of the answer as if the model had made it. So of a call that stands in what the model was given:
+ * - behind other lines, as the model repeats a text, it is a part of that text and stays there;
+ * - by itself, or where a translation may have changed it, the person is asked;
+ * - any other call is the model's own.
  */
 import type { CompletionResult, ModelMessage } from '../../common/models/models.ts'
 import { recordOf } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolCategory, ToolDefinition } from '../../common/tools.ts'
 import { readWritten } from './fit-arguments.ts'
+
+type Call = CompletionResult['toolCalls'][number]
 
 /** These are told in words what to do or to keep, and a translation changes words. */
 const IN_WORDS: ToolCategory[] = ['agents', 'memory', 'mcp']
@@ -38,12 +43,20 @@ const SHORTENED = 'Use recall_tool_result'
 const textsOf = ({ content }: ModelMessage): string[] =>
   typeof content === 'string' ? [content] : content.flatMap((part) => (part.type === 'text' ? part.text : []))
 
-/** Whether a call stands in what a model was given, with the same arguments where a translation keeps them. */
-export function isQuoted(
-  { name, args }: CompletionResult['toolCalls'][number],
-  { category }: ToolDefinition,
-  given: ModelMessage[],
-): boolean {
+/** Whether a call belongs to a text that the model repeats. Before its own it says a line at most. */
+export const isQuoted = (said: string, calls: Call[], given: ModelMessage[]): boolean =>
+  said.trim().includes('\n') && calls.some((call) => standsIn(given, call))
+
+/** How most models write a call that their server has taken out of the text. */
+export const inText = ({ name, args }: Call): string =>
+  `<tool_call>\n{"name": "${name}", "arguments": ${args}}\n</tool_call>`
+
+/** Whether a model may only repeat a call, also in other words. */
+export const mayBeRepeated = (call: Call, { category }: ToolDefinition, given: ModelMessage[]): boolean =>
+  standsIn(given, call, IN_WORDS.includes(category))
+
+/** Whether such a call stands in what a model was given, with the same arguments unless they may differ. */
+function standsIn(given: ModelMessage[], { name, args }: Call, mayDiffer = false): boolean {
   const tool = parted(name)
   const values = Object.entries(recordOf(readWritten(args))).map(([key, value]) => ({
     key: parted(key),
@@ -51,8 +64,7 @@ export function isQuoted(
   }))
   const keys = values.map(({ key }) => key).join('|') || '$'
   const signs = [`(?:name|function):${tool}|${tool}(?:[^:]+:){0,3}(?:${keys})`]
-  if (!IN_WORDS.includes(category))
-    signs.push(...values.map(({ key, value }) => `${key}(?:[^:]+:){0,2}${value}`))
+  if (!mayDiffer) signs.push(...values.map(({ key, value }) => `${key}(?:[^:]+:){0,2}${value}`))
   const patterns = signs.map((sign) => new RegExp(sign))
 
   // What the model said itself may be the last that is left of a text. By itself it may show its own calls at any time.

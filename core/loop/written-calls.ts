@@ -128,12 +128,13 @@ export class CallFilter {
     return text
   }
 
-  /** Ends the text: its words, and the calls behind them. Without any, all of it is said. */
-  end(): { words: string; calls: Call[] } {
+  /** Ends the text: its words, and the calls behind them with their own text. Without any, all of it is said. */
+  end(): { words: string; calls: Call[]; text: string } {
     const calls = writtenCalls(this.#held, this.#names)
-    if (calls.length) this.#held = ''
-    else this.open()
-    return { words: this.#said.trim(), calls }
+    if (!calls.length) this.open()
+    const text = this.#held
+    this.#held = ''
+    return { words: this.#said.trim(), calls, text }
   }
 
   #let(length: number): void {
