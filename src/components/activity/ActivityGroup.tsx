@@ -55,7 +55,7 @@ export function ActivityGroup({ items, live = false, ...place }: ActivityGroupPr
           )}
           <AgentsLink steps={steps} />
         </p>
-        {asking?.approvalId && <ApprovalAnswers id={asking.approvalId} tool={asking.name} />}
+        {asking?.approvalId && <ApprovalAnswers id={asking.approvalId} />}
       </div>
       {isOpen && (
         <ul>
