@@ -24,10 +24,13 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
   const chosen = useMemo(() => chosenChats(chats, choice, folders), [chats, choice, folders])
   const list = useRef<HTMLDivElement>(null)
   const first = useRef(choice)
-  // What is found would otherwise stand out of sight, below the sections.
+  // What is found, or to be ticked, would otherwise stand out of sight, below the sections.
   useEffect(() => {
     if (choice !== first.current) list.current?.scrollIntoView()
   }, [choice])
+  useEffect(() => {
+    if (selection.isOn) list.current?.scrollIntoView()
+  }, [selection.isOn])
   return (
     <nav
       className="sidebar-history"

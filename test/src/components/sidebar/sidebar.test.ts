@@ -109,7 +109,11 @@ test('the menu of a chat stays while it is used, and the first tick moves no cha
   ).toContain('Rye')
   await page.keyboard.press('Escape')
 
+  // In a low window they would stand below its edge.
+  await page.setViewport({ width: 900, height: 600 })
   await pressNamed(page, 'Select chats')
+  const row = await page.waitForSelector('[aria-label="Open chat Bread"]')
+  await expect.poll(() => row!.isIntersectingViewport({ threshold: 1 })).toBe(true)
   const place = () => page.$eval('[aria-label="Open chat Bread"]', (row) => row.getBoundingClientRect().y)
   const before = await place()
   await pressNamed(page, 'Select chat Letter')
