@@ -4,6 +4,7 @@ import { link, mkdir, readdir, readFile, readlink, rm, stat, symlink, writeFile 
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { oneLine } from '../../common/text.ts'
+import { DAY } from '../../common/time.ts'
 import { runProgram, type ShellOptions } from '../../core/system/platform.ts'
 import { isAlive, lockIn } from '../../scripts/set-up-lock.mjs'
 import {
@@ -21,6 +22,9 @@ import { beginTrial } from './trial.ts'
 
 /** A set-up may have to fetch every package, on a slow line. */
 const SET_UP_PATIENCE = 30 * 60_000
+
+/** For so long a page may stay open in a browser without being loaded anew. */
+const OPEN_PAGES_MS = 14 * DAY
 
 const folderOf = (root: string, version: string) => join(versionsFolder(installOf(root)), version)
 const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 3 })
@@ -41,6 +45,7 @@ export async function prepare(root: string, release: Release, download: () => Pr
     await sharePackages(root, folder)
     const options = { cwd: folder, timeoutMs: SET_UP_PATIENCE }
     await run(`Setting up ${version}`, process.execPath, [join('scripts', 'prepare-update.mjs')], options)
+    await shareInterface(root, folder).catch(() => {})
     // Never through a link that came in the archive.
     await writeFile(readyFile(folder), sha256, { flag: 'wx', flush: true })
   } catch (error) {
@@ -92,6 +97,16 @@ async function sharePackages(root: string, folder: string): Promise<void> {
   } catch {
     // Some disks know no links. The set-up then installs the packages.
     await remove(packages)
+  }
+}
+
+/** Pages that are open in browsers load their further parts as they need them, also after the restart. */
+async function shareInterface(root: string, folder: string): Promise<void> {
+  const [old, fresh] = [root, folder].map((place) => join(place, 'dist', 'assets'))
+  await mkdir(fresh, { recursive: true })
+  for (const name of await readdir(old)) {
+    const { mtimeMs } = await stat(join(old, name))
+    if (Date.now() - mtimeMs < OPEN_PAGES_MS) await link(join(old, name), join(fresh, name)).catch(() => {})
   }
 }
 

@@ -31,6 +31,7 @@ async function installed() {
     'package.json': { version: '1.9.0' },
     'package-lock.json': lockFile('1.9.0'),
     'node_modules/tea/index.js': '',
+    'dist/assets/Gallery-1.js': '',
   })
   const updateCheck = { first: NEVER, every: NEVER, afterWake: 1 }
   configure({ updateFeed: `${feed.origin}/stable`, updateCheck, awayPoll: 2, updateQuitDelay: 1 })
@@ -139,6 +140,8 @@ test('the waiting version outlasts failures and an empty feed; a newer one repla
   expect(await updater.check()).toMatchObject({ status: 'ready', version: '2.0.0' })
   expect(feed.requests.filter(({ path }) => path === '/stable/2.0.0.tar.gz')).toHaveLength(1)
   expect(statSync(join(install, 'node_modules/tea/index.js')).nlink).toBe(2)
+  // A page that was opened before the update still finds its parts.
+  expect(existsSync(join(install, '.versions/2.0.0/dist/assets/Gallery-1.js'))).toBe(true)
 
   await publish('2.0.1', {}, { sha256: 'none' })
   expect(await updater.check()).toMatchObject({ status: 'ready', error: expect.stringContaining('sha256') })
