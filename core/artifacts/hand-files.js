@@ -19,8 +19,9 @@ export function handFiles(save) {
   const fileIn = (url) => {
     const [, type, isBase64, text] = /^data:([^,]*?)(;base64)?,(.*)$/is.exec(url) ?? []
     if (text === undefined) return files.get(url)
-    const plain = decodeURIComponent(text)
-    return new Blob([isBase64 ? Uint8Array.from(atob(plain), (sign) => sign.charCodeAt(0)) : plain], { type })
+    // A bare "%" stands for itself.
+    const bytes = text.replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    return new Blob([Uint8Array.from(isBase64 ? atob(bytes) : bytes, (sign) => sign.charCodeAt(0))], { type })
   }
   const hand = (event) => {
     const link = event.target.closest?.('a[download]')

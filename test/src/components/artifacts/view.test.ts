@@ -134,7 +134,7 @@ test('what was stored or typed outlasts a look elsewhere, and never hides a newe
 test('its buttons copy and save', async () => {
   await using bench = await start()
   const content = `<button id="save" onclick="save('list.csv')">Save</button>
-    <a id="link" href="data:text/plain,Milk%20too" download="list.txt">Save as text</a>
+    <a id="link" href="data:text/plain,100%%20milk" download="list.txt">Save as text</a>
     <script>
       function save(download) {
         const href = URL.createObjectURL(new Blob(['Milk']))
@@ -158,7 +158,7 @@ test('its buttons copy and save', async () => {
   const isSaved = () => frame.click('#save').then(() => saved('list.csv'))
   await expect.poll(isSaved, { interval: 300 }).toBe('Milk')
   await frame.click('#link')
-  await expect.poll(() => saved('list.txt')).toBe('Milk too')
+  await expect.poll(() => saved('list.txt')).toBe('100% milk')
   // Not even just after a click on "Run".
   expect(existsSync(join(bench.dir, 'unasked.csv'))).toBe(false)
   await frame.click('#copy')
