@@ -9,7 +9,7 @@ import { useAppStore } from '../../store/store.ts'
 import { EFFORTS } from '../models/efforts.ts'
 import { ModelPicker } from '../models/ModelPicker.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Chips, Field, flipped, Select } from '../widgets/fields.tsx'
+import { Chips, Field, flipped, Select, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { PanelHeader } from '../widgets/SidePanel.tsx'
 import { useWork } from '../widgets/work.ts'
@@ -72,22 +72,15 @@ export function NewAgentForm() {
       <div className="agents-body">
         <div className="card agents-form">
           <Field label="Name">
-            <input
-              className="input"
-              placeholder="e.g. Repo audit"
-              value={name}
-              onChange={({ target }) => change({ name: target.value })}
-            />
+            <input {...textInput(name, (text) => change({ name: text }))} placeholder="e.g. Repo audit" />
           </Field>
           <Field label="Task" hint="Say everything it needs to know — it can't see your chats.">
             <textarea
-              className="input"
+              {...textInput(task, (text) => change({ task: text }))}
               rows={7}
               placeholder="Describe the job…"
               dir="auto"
               autoFocus
-              value={task}
-              onChange={({ target }) => change({ task: target.value })}
             />
           </Field>
           <div className="columns">

@@ -1,5 +1,6 @@
 import { type ComponentProps, type SubmitEvent, useId } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
 
@@ -24,13 +25,7 @@ export function SendLine({ keptAs, label, button, send, ...input }: SendLineProp
   return (
     <form className="agents-bar" onSubmit={submit}>
       {label && <label htmlFor={id}>{label}</label>}
-      <input
-        id={id}
-        className="input"
-        value={text}
-        onChange={({ target }) => setText(target.value)}
-        {...input}
-      />
+      <input id={id} {...textInput(text, setText)} {...input} />
       <ActionButton type="submit" size="sm" disabled={input.disabled || !text.trim() || !!busy} {...button} />
     </form>
   )

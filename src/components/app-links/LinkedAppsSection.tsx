@@ -4,7 +4,7 @@ import { useAppStore } from '../../store/store.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { Badge, Spinner } from '../widgets/marks.tsx'
 import './app-links.css'
 import { countNoun } from '../../../common/text.ts'
@@ -70,14 +70,12 @@ function LinkForm() {
   return (
     <form className="app-links-form" onSubmit={link}>
       <input
-        className={inputClass}
+        {...textInput(typed, setTyped)}
         aria-label="Link code"
         placeholder={`Code from ${DEFAULT_APP}, e.g. ABCDE-FGHJK`}
         dir="ltr"
         autoComplete="off"
         spellCheck={false}
-        value={typed}
-        onChange={(event) => setTyped(event.target.value)}
       />
       <ActionButton type="submit" variant="primary" disabled={!code || !!action}>
         {action === 'link' && <Spinner />}

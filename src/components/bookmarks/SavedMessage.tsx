@@ -8,7 +8,7 @@ import { copyMarkdown } from '../reply/as-document.tsx'
 import { leaveDrawer } from '../sidebar/drawer.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { copyToClipboard } from '../widgets/copy.ts'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
@@ -118,14 +118,12 @@ function NoteEditor({ row, onClose }: { row: BookmarkRow; onClose(): void }) {
     <>
       <textarea
         autoFocus
-        className={inputClass}
+        {...textInput(note, setNote)}
         aria-label={`Note for saved message in ${row.chatTitle}`}
         placeholder="Add a note"
         rows={2}
         dir="auto"
         maxLength={MAX_BOOKMARK_NOTE}
-        value={note}
-        onChange={(event) => setNote(event.target.value)}
       />
       <div>
         <ActionButton size="sm" variant="primary" aria-label="Save note" onClick={() => toastFailure(save())}>

@@ -4,7 +4,7 @@ import { filterBookmarks } from '../../../common/chats/bookmarks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
-import { Chips, inputClass } from '../widgets/fields.tsx'
+import { Chips, textInput } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { SavedMessage } from './SavedMessage.tsx'
 import './bookmarks.css'
@@ -31,12 +31,10 @@ export function SavedMessagesPanel() {
   return (
     <div className="bookmarks-panel">
       <input
-        className={inputClass}
+        {...textInput(text, setText)}
         type="search"
         aria-label="Search saved messages"
         placeholder="Search saved messages"
-        value={text}
-        onChange={(event) => setText(event.target.value)}
       />
       <div className="bookmarks-tools">
         {tags.length > 0 && <TagFilter tags={tags} chosen={tag} onChange={chooseTag} />}

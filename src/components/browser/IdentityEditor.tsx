@@ -3,7 +3,7 @@ import { type BrowserIdentity, emptyIdentityProfile, identityProfileFields } fro
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
@@ -52,12 +52,10 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
       <h2>{identity.id ? 'Edit identity' : 'New identity'}</h2>
       <Field label="Name">
         <input
-          className={inputClass}
+          {...textInput(name, setName)}
           aria-label="Identity name"
           placeholder="e.g. Zavoru Zozeva Public"
           autoFocus
-          value={name}
-          onChange={({ target }) => setName(target.value)}
         />
       </Field>
       <div className="browser-profile">

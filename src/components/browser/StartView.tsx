@@ -7,7 +7,7 @@ import { browserStartSections } from '../../slots/browser.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
-import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { Field, Select, textInput } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { type EditedIdentity, IdentityEditor } from './IdentityEditor.tsx'
 import { ADDRESS_HINT } from './Toolbar.tsx'
@@ -92,13 +92,7 @@ function OpenBrowser() {
           />
         </Field>
         <Field label={t('startAt')}>
-          <input
-            className={inputClass}
-            placeholder={ADDRESS_HINT}
-            spellCheck={false}
-            value={address}
-            onChange={({ target }) => setAddress(target.value)}
-          />
+          <input {...textInput(address, setAddress)} placeholder={ADDRESS_HINT} spellCheck={false} />
         </Field>
         <div className="actions">
           <ActionButton type="submit" variant={edited ? 'default' : 'primary'} disabled={isOpening}>

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { BLANK_PAGE, type TabState } from '../../../common/browser.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
@@ -69,14 +69,12 @@ function AddressBar({ tabId, address }: { tabId?: string; address: string }) {
     <input
       ref={field}
       id={ADDRESS_BAR}
-      className={inputClass}
+      {...textInput(isHeld ? held.text : address, (typed) => setHeld({ text: typed }))}
       aria-label="Address bar"
       placeholder={ADDRESS_HINT}
       dir="ltr"
       spellCheck={false}
       autoComplete="off"
-      value={isHeld ? held.text : address}
-      onChange={({ target }) => setHeld({ text: target.value })}
       onFocus={({ target }) => {
         // An empty field still takes the address that the tab gets.
         setHeld(target.value ? { text: target.value, selectedOf: tabId } : undefined)

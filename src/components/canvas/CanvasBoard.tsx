@@ -5,7 +5,7 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { SwitchRow } from '../widgets/fields.tsx'
+import { SwitchRow, textInput } from '../widgets/fields.tsx'
 import { boardActions, type NewCardType, placeOfNewCard } from './board-actions.ts'
 import { Cards } from './Cards.tsx'
 import { useFocusUnlessTyping } from './ComingBoard.tsx'
@@ -60,13 +60,7 @@ export function CanvasBoard({ chatId, onClose }: CanvasProps) {
         </div>
       </header>
       <div className="canvas-fields canvas-tools">
-        <input
-          className="input"
-          placeholder="Card title"
-          aria-label="New card title"
-          value={title}
-          onChange={({ target }) => setTitle(target.value)}
-        />
+        <input {...textInput(title, setTitle)} placeholder="Card title" aria-label="New card title" />
         {newNote}
         <ActionButton size="sm" onClick={() => create('checklist')}>
           New checklist

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { CANVAS_MAX_BODY, type CardLink, type ChatCanvasCard } from '../../../common/canvas.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Select } from '../widgets/fields.tsx'
+import { Select, textInput } from '../widgets/fields.tsx'
 import { isKept, useKeptState } from '../widgets/kept-state.ts'
 
 interface CardEditorProps {
@@ -33,13 +33,11 @@ export function CardEditor({ card: { id, title, body }, onSave, onEnd }: CardEdi
     <>
       <textarea
         ref={isResumed ? undefined : focusAtEnd}
-        className="input"
+        {...textInput(text, setText)}
         aria-label={`Edit card ${title}`}
         rows={6}
         maxLength={CANVAS_MAX_BODY}
         dir="auto"
-        value={text}
-        onChange={({ target }) => setText(target.value)}
       />
       <div className="canvas-fields">
         <ActionButton
@@ -85,13 +83,7 @@ export function LinkRow({ card: { id, title }, cards, onLink }: LinkRowProps) {
   return (
     <div className="canvas-fields">
       {list}
-      <input
-        className="input"
-        placeholder="Label"
-        aria-label="Link label"
-        value={label}
-        onChange={({ target }) => setLabel(target.value)}
-      />
+      <input {...textInput(label, setLabel)} placeholder="Label" aria-label="Link label" />
       <ActionButton size="sm" aria-label={`Add link from ${title}`} disabled={!to} onClick={add}>
         Add link
       </ActionButton>

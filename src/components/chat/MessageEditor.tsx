@@ -3,7 +3,7 @@ import type { UserMessage } from '../../../common/chats/messages.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { resend } from '../../store/regenerate.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -45,10 +45,8 @@ export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) 
     <div className="chat-editor">
       <textarea
         autoFocus
-        className={inputClass}
+        {...textInput(text, setText)}
         aria-label="Edit message"
-        value={text}
-        onChange={(event) => setText(event.target.value)}
         onFocus={begin}
         onKeyDown={press}
       />

@@ -6,7 +6,7 @@ import { offers } from '../../slots/messages.ts'
 import { regenerate } from '../../store/regenerate.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -134,13 +134,11 @@ function NoteForm(props: NoteFormProps) {
       <textarea
         autoFocus
         id={id}
-        className={inputClass}
+        {...textInput(note, setNote)}
         aria-label="Feedback note"
         placeholder={QUESTION}
         rows={2}
         maxLength={MAX_NOTE}
-        value={note}
-        onChange={(event) => setNote(event.target.value)}
       />
       {canRegenerate && <LaterMessagesWarning chatId={chatId} msgId={msgId} />}
       <div className="actions">

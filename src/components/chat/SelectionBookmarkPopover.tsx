@@ -3,7 +3,7 @@ import { MAX_BOOKMARK_NOTE } from '../../../common/chats/messages.ts'
 import { WINDOW_EVENTS } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { type ChosenText, chosenText } from './chosen-text.ts'
@@ -95,13 +95,7 @@ export function SelectionBookmarkPopover() {
         </ActionButton>
       </div>
       <form onSubmit={saveNote}>
-        <input
-          className={inputClass}
-          aria-label="Add note"
-          placeholder="Add note"
-          value={note}
-          onChange={(event) => setNote(event.target.value)}
-        />
+        <input {...textInput(note, setNote)} aria-label="Add note" placeholder="Add note" />
         <ActionButton type="submit" size="sm" aria-label="Save note for this message" disabled={!note.trim()}>
           Add note
         </ActionButton>

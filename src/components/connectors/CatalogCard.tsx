@@ -3,7 +3,7 @@ import { type InstallResult, isWebAddress, type McpCatalogEntry } from '../../..
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { bringIntoView } from '../widgets/in-view.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
 import { useWork } from '../widgets/work.ts'
@@ -92,14 +92,7 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
               label="API key"
               hint="Once saved, it is not shown again. You can also give it later, under Connected."
             >
-              <input
-                type="password"
-                dir="ltr"
-                className={inputClass}
-                autoComplete="off"
-                value={key}
-                onChange={({ target }) => setKey(target.value)}
-              />
+              <input type="password" dir="ltr" {...textInput(key, setKey)} autoComplete="off" />
             </Field>
           )}
           <div className="actions">

@@ -8,7 +8,7 @@ import { errorText } from '../../../common/errors.ts'
 import { api } from '../../api/client.ts'
 import { Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Chips, inputClass } from '../widgets/fields.tsx'
+import { Chips, textInput } from '../widgets/fields.tsx'
 import { CatalogCard } from './CatalogCard.tsx'
 
 export function ConnectorCatalog() {
@@ -37,11 +37,9 @@ export function ConnectorCatalog() {
     <div className="section connectors-list">
       <input
         type="search"
-        className={inputClass}
+        {...textInput(query, setQuery)}
         aria-label="Search connectors"
         placeholder="Search connectors (GitHub, docs, files…)"
-        value={query}
-        onChange={({ target }) => setQuery(target.value)}
       />
       <fieldset className="flex flex-wrap gap-1" aria-label="Categories">
         <Chips options={catalog.categories} chosen={category} onPress={setCategory} />

@@ -4,7 +4,7 @@ import { clamp } from '../../../common/numbers.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { Empty, Loading } from '../widgets/Empty.tsx'
-import { inputClass, optionsOf, Select, Switcher } from '../widgets/fields.tsx'
+import { optionsOf, Select, Switcher, textInput } from '../widgets/fields.tsx'
 import { Modal } from '../widgets/Modal.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { closeFindFiles, openFile, steerIndex } from './actions.ts'
@@ -70,11 +70,9 @@ export function FindFilesDialog() {
           onChange={(days) => change({ days: Number(days) })}
         />
         <input
-          className={inputClass}
+          {...textInput(wanted.folder, (text) => change({ folder: text }))}
           aria-label="Folder contains"
           placeholder="Folder contains…"
-          value={wanted.folder}
-          onChange={({ target }) => change({ folder: target.value })}
         />
       </div>
       <IndexNotes />

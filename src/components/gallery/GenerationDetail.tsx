@@ -8,7 +8,7 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { copyToClipboard } from '../widgets/copy.ts'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { ImageDialog } from '../widgets/ImageDialog.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -69,12 +69,7 @@ export function GenerationDetail({ opened, onBack, onDeleted }: GenerationDetail
       </dl>
       <form onSubmit={saveTags}>
         <Field label="Tags (comma separated)">
-          <input
-            className={inputClass}
-            placeholder="keeper, product, draft"
-            value={tags}
-            onChange={(event) => setTags(event.target.value)}
-          />
+          <input {...textInput(tags, setTags)} placeholder="keeper, product, draft" />
         </Field>
         <ActionButton type="submit">Save tags</ActionButton>
       </form>

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { fillVariables, type GalleryUse } from '../../../common/gallery/items.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { ModalDialog } from '../widgets/ModalDialog.tsx'
 import { putInComposer } from './into-chat.ts'
 
@@ -21,11 +21,9 @@ export function PromptFillDialog({ use, onClose }: { use: PromptUse; onClose(): 
         {use.variables.map((name, at) => (
           <Field key={name} label={name}>
             <input
-              className={inputClass}
+              {...textInput(values.get(name) ?? '', (text) => setValues(new Map(values).set(name, text)))}
               dir="auto"
               autoFocus={at === 0}
-              value={values.get(name) ?? ''}
-              onChange={(event) => setValues(new Map(values).set(name, event.target.value))}
             />
           </Field>
         ))}

@@ -1,5 +1,5 @@
 /** What both sections of the panel have. */
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 
 /** One text searches both sections. */
 export interface Search {
@@ -8,12 +8,5 @@ export interface Search {
 }
 
 export const SearchBox = ({ label, hint, search, onSearch }: Search & { label: string; hint: string }) => (
-  <input
-    type="search"
-    className={inputClass}
-    aria-label={label}
-    placeholder={hint}
-    value={search}
-    onChange={(event) => onSearch(event.target.value)}
-  />
+  <input type="search" {...textInput(search, onSearch)} aria-label={label} placeholder={hint} />
 )

@@ -7,7 +7,7 @@ import { newChatModel } from '../../store/model-reach.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { modelLabel } from '../widgets/format.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { Spinner } from '../widgets/marks.tsx'
@@ -155,12 +155,10 @@ function AskField({ field }: { field: RefObject<HTMLInputElement | null> }) {
         <small>Ask a question (or a language to translate to)</small>
         <input
           ref={field}
-          className={inputClass}
+          {...textInput(question, (text) => setInline({ question: text }))}
           aria-label="Ask a question"
           placeholder="Ask about the selection…"
           dir="auto"
-          value={question}
-          onChange={({ target }) => setInline({ question: target.value })}
           onKeyDown={({ key, nativeEvent }) =>
             key === 'Enter' && !nativeEvent.isComposing && runInline('ask')
           }

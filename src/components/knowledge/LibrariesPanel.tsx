@@ -2,7 +2,7 @@ import { post } from '../../api/client.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { LibraryCard } from './LibraryCard.tsx'
 import { NewUploadLibrary } from './NewUploadLibrary.tsx'
@@ -51,24 +51,16 @@ function NewLibrary() {
       }}
     >
       <Field label="Library name">
-        <input
-          className={inputClass}
-          aria-label="Library name"
-          placeholder="e.g. Bid folders"
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
+        <input {...textInput(name, setName)} aria-label="Library name" placeholder="e.g. Bid folders" />
       </Field>
       <Field label="Folder or file paths (one per line)" hint="On this PC a local folder.">
         <textarea
-          className={inputClass}
+          {...textInput(lines, setLines)}
           aria-label="Folder or file paths"
           placeholder={'/home/you/bids\n/home/you/notes.md'}
           rows={3}
           dir="ltr"
           spellCheck={false}
-          value={lines}
-          onChange={(event) => setLines(event.target.value)}
         />
       </Field>
       <div className="actions">

@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import { post, uploadToServer } from '../../api/client.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { FileButton } from '../widgets/FileButton.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { useAction } from './use-action.ts'
@@ -34,13 +34,7 @@ export function NewUploadLibrary() {
       }}
     >
       <Field label="Library name">
-        <input
-          className={inputClass}
-          aria-label="Library name"
-          placeholder="e.g. Bid folders"
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
+        <input {...textInput(name, setName)} aria-label="Library name" placeholder="e.g. Bid folders" />
       </Field>
       {files.map((file) => (
         <div key={file.name} className="flex items-center justify-between gap-2">

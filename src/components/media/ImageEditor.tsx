@@ -9,7 +9,7 @@ import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Field, inputClass, optionsOf, Select } from '../widgets/fields.tsx'
+import { Field, optionsOf, Select, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { BrushLayer } from './BrushLayer.tsx'
@@ -119,20 +119,16 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
       </div>
       <Field label="Change">
         <input
-          className={inputClass}
+          {...textInput(wish.instruction, (text) => change({ instruction: text }))}
           dir="auto"
           placeholder="change the background to a beach"
-          value={wish.instruction}
-          onChange={(event) => change({ instruction: event.target.value })}
         />
       </Field>
       <Field label="Keep">
         <input
-          className={inputClass}
+          {...textInput(wish.keep, (text) => change({ keep: text }))}
           dir="auto"
           placeholder="keep the person and the red dress identical"
-          value={wish.keep}
-          onChange={(event) => change({ keep: event.target.value })}
         />
       </Field>
       <div className="media-pair">

@@ -5,7 +5,7 @@ import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
-import { inputClass, type Option, Select } from '../widgets/fields.tsx'
+import { type Option, Select, textInput } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 import { MemoryCard } from './MemoryCard.tsx'
@@ -39,11 +39,9 @@ export function MemoryCenter() {
         <div className="memory-bar">
           <input
             type="search"
-            className={inputClass}
+            {...textInput(search, setSearch)}
             aria-label="Search memories"
             placeholder="Search memories or source chat"
-            value={search}
-            onChange={(event) => setSearch(event.target.value)}
           />
           <Select label="Filter memories" options={memoryFilters} value={filter} onChange={setFilter} />
           <ActionButton

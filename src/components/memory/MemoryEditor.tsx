@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useRef } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 
 interface MemoryEditorProps {
@@ -35,15 +35,7 @@ export function MemoryEditor({ id, label, text, isBusy, onSave, onClose }: Memor
 
   return (
     <form className="memory-editor" onSubmit={save}>
-      <textarea
-        ref={box}
-        className={inputClass}
-        rows={2}
-        dir="auto"
-        aria-label={label}
-        value={typed}
-        onChange={(event) => setTyped(event.target.value)}
-      />
+      <textarea ref={box} {...textInput(typed, setTyped)} rows={2} dir="auto" aria-label={label} />
       <div className="actions">
         <ActionButton type="submit" size="sm" variant="primary" disabled={!typed.trim() || isBusy}>
           Save edit

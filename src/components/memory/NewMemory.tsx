@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react'
 import type { MemoryEntry } from '../../../common/settings.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { Field, Select, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import type { Work } from '../widgets/work.ts'
@@ -36,13 +36,11 @@ export function NewMemory({ work: { busy, run } }: { work: Work }) {
       <h3>Add a memory</h3>
       <Field label="Memory text">
         <textarea
-          className={inputClass}
+          {...textInput(text, setText)}
           rows={2}
           dir="auto"
           aria-label="New memory text"
           placeholder="e.g. Prefers estimates in feet and inches"
-          value={text}
-          onChange={(event) => setText(event.target.value)}
         />
       </Field>
       <div className="memory-choices">

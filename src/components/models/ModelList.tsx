@@ -5,6 +5,7 @@ import { mayPay } from '../../store/model-reach.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { groupModels, isChosen, isDefaultAgent, type ModelRow, modelMarks, toRef } from './model-groups.ts'
 
@@ -60,7 +61,10 @@ export function ModelList({ value, includeHermes, search, onSearch, onChoose, cl
     <div className="models-list">
       <div className="models-search">
         <input
-          className="input"
+          {...textInput(search, (text) => {
+            onSearch(text)
+            setMarkedKey(undefined)
+          })}
           type="text"
           role="combobox"
           aria-label="Search models"
@@ -71,12 +75,7 @@ export function ModelList({ value, includeHermes, search, onSearch, onChoose, cl
           autoComplete="off"
           spellCheck={false}
           autoFocus
-          value={search}
           onFocus={({ target }) => target.select()}
-          onChange={(event) => {
-            onSearch(event.target.value)
-            setMarkedKey(undefined)
-          }}
           onKeyDown={press}
         />
         <IconButton icon={RefreshCw} label="Refresh model list" onClick={() => void refreshModels(true)} />

@@ -5,7 +5,7 @@ import { post } from '../../api/client.ts'
 import { isCutOff } from '../../store/outbox.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { Badge } from '../widgets/marks.tsx'
@@ -113,13 +113,11 @@ function Editor({ item, onClose }: { item: OutboxItem; onClose(): void }) {
   return (
     <form className="outbox-editor" onSubmit={save}>
       <textarea
-        className={inputClass}
+        {...textInput(text, setText)}
         aria-label="Edit queued text"
         dir="auto"
         autoFocus
-        value={text}
         onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
-        onChange={(event) => setText(event.target.value)}
       />
       <ActionButton type="submit" size="sm" variant="primary" aria-label="Save edit">
         Save

@@ -1,6 +1,6 @@
 import type { ComponentProps, FormEvent } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 
 interface OneLineFormProps extends Pick<ComponentProps<'input'>, 'aria-label' | 'placeholder' | 'autoFocus'> {
@@ -21,7 +21,7 @@ export function OneLineForm({ keptAs, verb, isBusy, onSave, ...box }: OneLineFor
   }
   return (
     <form className="people-line" onSubmit={save}>
-      <input className={inputClass} value={text} onChange={(event) => setText(event.target.value)} {...box} />
+      <input {...textInput(text, setText)} {...box} />
       <ActionButton type="submit" variant="primary" disabled={!text.trim() || isBusy}>
         {verb}
       </ActionButton>

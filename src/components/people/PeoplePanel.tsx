@@ -6,7 +6,7 @@ import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { Empty } from '../widgets/Empty.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { SidePanel } from '../widgets/SidePanel.tsx'
 import { useWork } from '../widgets/work.ts'
@@ -51,11 +51,9 @@ export function PeoplePanel() {
     >
       <input
         type="search"
-        className={inputClass}
+        {...textInput(search, setSearch)}
         aria-label="Search people"
         placeholder="Search people"
-        value={search}
-        onChange={(event) => setSearch(event.target.value)}
       />
       {isAdding && (
         <OneLineForm

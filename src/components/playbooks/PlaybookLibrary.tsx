@@ -4,7 +4,7 @@ import { holdsWords } from '../../../common/words.ts'
 import { useIsMine } from '../../store/owning.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { inputClass, Switcher } from '../widgets/fields.tsx'
+import { Switcher, textInput } from '../widgets/fields.tsx'
 import { ImportForm } from './ImportForm.tsx'
 import { PlaybookCard } from './PlaybookCard.tsx'
 import { PlaybookDraftCard } from './PlaybookDraftCard.tsx'
@@ -42,11 +42,9 @@ export function PlaybookLibrary() {
       </p>
       <div className="playbooks-search">
         <input
-          className={inputClass}
+          {...textInput(search, setSearch)}
           aria-label="Search playbooks"
           placeholder="Search title, task, keywords, steps"
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
         />
         {search && <IconButton icon={X} label="Clear search" onClick={() => setSearch('')} />}
       </div>

@@ -6,7 +6,7 @@ import { useAppStore } from '../../store/store.ts'
 import { leaveDrawer } from '../sidebar/drawer.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { inputClass, Select, tagOptions } from '../widgets/fields.tsx'
+import { Select, tagOptions, textInput } from '../widgets/fields.tsx'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { Modal } from '../widgets/Modal.tsx'
 import { TemplateCard } from './TemplateCard.tsx'
@@ -73,12 +73,10 @@ export function PromptLibraryDialog({ open }: { open: boolean }) {
       <div className="prompt-library-filters">
         <input
           type="search"
-          className={inputClass}
+          {...textInput(query, setQuery)}
           aria-label="Search templates"
           placeholder="Search templates"
           autoFocus
-          value={query}
-          onChange={(event) => setQuery(event.target.value)}
         />
         <Select label="Scope filter" options={SCOPES} value={scope} onChange={setScope} />
         <Select label="Tag filter" options={tags} value={tag} onChange={setTag} />

@@ -8,7 +8,7 @@ import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Field, inputClass, Select, SwitchRow } from '../widgets/fields.tsx'
+import { Field, Select, SwitchRow, textInput } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
 import type { Values } from './TemplateFillForm.tsx'
 
@@ -120,12 +120,10 @@ export function TemplateEditor({ form, onChange, onClose }: TemplateEditorProps)
             {variables.map((name) => (
               <Field key={name} label={placeholderOf(name)}>
                 <input
-                  className={inputClass}
+                  {...textInput(preview.get(name) ?? '', (text) =>
+                    onChange({ ...form, preview: new Map(preview).set(name, text) }),
+                  )}
                   aria-label={`Preview ${name}`}
-                  value={preview.get(name) ?? ''}
-                  onChange={({ target }) =>
-                    onChange({ ...form, preview: new Map(preview).set(name, target.value) })
-                  }
                 />
               </Field>
             ))}

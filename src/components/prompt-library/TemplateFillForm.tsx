@@ -5,7 +5,7 @@ import { placeholderOf } from '../../../common/prompt-library/variables.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import './prompt-library.css'
 import { bringIntoView } from '../widgets/in-view.ts'
@@ -63,13 +63,11 @@ export function TemplateFillForm({ template, values, onValues, onInsert, onCance
           {variables.map((name, at) => (
             <Field key={name} label={placeholderOf(name)}>
               <input
-                className={inputClass}
+                {...textInput(values.get(name) ?? '', (text) => onValues(new Map(values).set(name, text)))}
                 dir="auto"
                 aria-label={name}
                 placeholder={`Value for ${name}`}
                 autoFocus={at === 0}
-                value={values.get(name) ?? ''}
-                onChange={(event) => onValues(new Map(values).set(name, event.target.value))}
               />
             </Field>
           ))}

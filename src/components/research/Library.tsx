@@ -5,7 +5,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
 import { SidePanel } from '../widgets/SidePanel.tsx'
 import { exportReport, type ResearchActions } from './actions.ts'
@@ -34,13 +34,11 @@ export function Library({ question, actions, onQuestion, onOpen }: LibraryProps)
     <SidePanel title="Research Library" className="research" closeLabel="Close research">
       <Field label="New deep research">
         <textarea
-          className={inputClass}
+          {...textInput(question, onQuestion)}
           rows={2}
           dir="auto"
           aria-label="Research question"
           placeholder="What should we research? e.g. Is a balcony solar panel worth it facing east?"
-          value={question}
-          onChange={(event) => onQuestion(event.target.value)}
         />
       </Field>
       <div>

@@ -1,7 +1,7 @@
 import { ListChecks } from 'lucide-react'
 import type { ResearchState } from '../../../common/research.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import type { ResearchActions } from './actions.ts'
 
@@ -26,14 +26,7 @@ export function PlanApproval({ report, planned, actions }: PlanApprovalProps) {
         </p>
       </div>
       <Field label="Plan questions (one per line)">
-        <textarea
-          className={inputClass}
-          rows={4}
-          dir="auto"
-          aria-label="Plan questions"
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-        />
+        <textarea {...textInput(text, setText)} rows={4} dir="auto" aria-label="Plan questions" />
       </Field>
       <footer className="actions">
         <ActionButton

@@ -4,7 +4,7 @@ import type { ScheduleRecord } from '../../../common/schedules/schedule.ts'
 import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass, Select, SwitchRow } from '../widgets/fields.tsx'
+import { Field, inputClass, Select, SwitchRow, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
 import { fieldsOf, formOf, previewOf, type ScheduleForm, type When } from './form.ts'
@@ -148,13 +148,11 @@ function ChatField({ chatId, onChange }: { chatId: string; onChange(chatId: stri
         hint={chats.find(({ id }) => id === chatId.trim())?.title}
       >
         <input
-          className={inputClass}
+          {...textInput(chatId, onChange)}
           aria-label="Chat id"
           placeholder="Choose a chat"
           list={listId}
           spellCheck={false}
-          value={chatId}
-          onChange={({ target }) => onChange(target.value)}
         />
       </Field>
       <datalist id={listId}>

@@ -1,7 +1,7 @@
 import { type SubmitEvent, useState } from 'react'
 import { errorText } from '../../../common/errors.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
 
@@ -35,14 +35,7 @@ export function AskForm({ about, isReady, placeholder, onAsk, onError, onClose }
   return (
     <form className="screen-ask" onSubmit={ask}>
       <Field label="Ask about this">
-        <input
-          className={inputClass}
-          dir="auto"
-          autoFocus
-          placeholder={placeholder}
-          value={question}
-          onChange={({ target }) => setQuestion(target.value)}
-        />
+        <input {...textInput(question, setQuestion)} dir="auto" autoFocus placeholder={placeholder} />
       </Field>
       <ActionButton type="submit" variant="primary" disabled={!canAsk}>
         {isAsking && <Spinner />}

@@ -4,7 +4,7 @@ import { csvFile } from '../../../common/chats/structured.ts'
 import { SHEET_RESULT_CAP, type SheetMeta } from '../../../common/sheets.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
-import { inputClass, Select } from '../widgets/fields.tsx'
+import { Select, textInput } from '../widgets/fields.tsx'
 import { withCommas } from '../widgets/format.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -59,12 +59,10 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
             />
           )}
           <input
-            className={inputClass}
+            {...textInput(wanted.filter, (text) => want({ filter: text }))}
             type="search"
             aria-label="Filter sheet"
             placeholder="Filter…"
-            value={wanted.filter}
-            onChange={({ target }) => want({ filter: target.value })}
           />
           <ActionButton
             size="sm"

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { BulkAction } from '../../store/organize.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import type { Selection } from './selection.ts'
 
@@ -49,11 +49,9 @@ export function BulkActions({ ids, clear, restore }: Selection) {
         }}
       >
         <input
-          className={inputClass}
+          {...textInput(tags, setTags)}
           aria-label="Tags to add to selected chats"
           placeholder="tag1, tag2"
-          value={tags}
-          onChange={(event) => setTags(event.target.value)}
         />
         <ActionButton size="sm" type="submit" aria-label="Add tags to selected chats">
           Add tags

@@ -3,7 +3,7 @@ import { ELEMENT_IDS } from '../../constants.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { sidebarTop } from '../../slots/sidebar.ts'
 import { Entries } from '../widgets/Entries.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { BulkActions } from './BulkActions.tsx'
 import { ArchiveSwitch, SelectButton, TagFilter } from './ChatFilters.tsx'
 import { ChatHistory } from './ChatHistory.tsx'
@@ -30,13 +30,11 @@ export function Sidebar() {
       <StartButtons />
       <PlaceLinks />
       <input
-        className={inputClass}
+        {...textInput(text, setText)}
         type="search"
         aria-label="Search chats"
         title="Search chats (Ctrl/Cmd+K opens command palette)"
         placeholder={t('searchChats')}
-        value={text}
-        onChange={(event) => setText(event.target.value)}
       />
       <div className="sidebar-filters">
         <TagFilter chosen={tags} onChange={setTags} />

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { normalizeTags } from '../../../common/chats/tags.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { ViewHeader } from './ViewHeader.tsx'
 
 interface TagsViewProps {
@@ -58,12 +58,10 @@ export function TagsView({ chatId, tags, setTags, save, back, isBusy, during }: 
       </div>
       <div className="sidebar-with-button">
         <input
-          className={inputClass}
+          {...textInput(text, setText)}
           aria-label="New tags, comma separated"
           placeholder="new-tag, another"
           autoFocus
-          value={text}
-          onChange={(event) => setText(event.target.value)}
           onKeyDown={(event) => {
             if (!ADDING_KEYS.includes(event.key) || event.nativeEvent.isComposing) return
             event.preventDefault()

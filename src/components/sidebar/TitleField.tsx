@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 
 interface TitleFieldProps {
   text: string
@@ -18,13 +18,5 @@ export function TitleField({ text, onChange, isHalfWritten = false }: TitleField
     field.focus()
     field.setSelectionRange(wasHalfWritten.current ? field.value.length : 0, field.value.length)
   }, [])
-  return (
-    <input
-      ref={input}
-      className={inputClass}
-      aria-label="Chat title"
-      value={text}
-      onChange={(event) => onChange(event.target.value)}
-    />
-  )
+  return <input ref={input} {...textInput(text, onChange)} aria-label="Chat title" />
 }

@@ -5,7 +5,7 @@ import type { SiteRequest } from '../../store/sites.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Field, flipped, inputClass } from '../widgets/fields.tsx'
+import { Field, flipped, inputClass, textInput } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 import { PanelHeader } from '../widgets/SidePanel.tsx'
 import type { SiteWork } from './site-work.ts'
@@ -57,21 +57,17 @@ export function NewSiteForm({ request, onChange, work, onClose }: NewSiteFormPro
         <Field label="Site name">
           <input
             autoFocus
-            className={inputClass}
+            {...textInput(name, (text) => set({ name: text }))}
             aria-label="Site name"
             placeholder="e.g. Riverbend Plumbing"
-            value={name}
-            onChange={(event) => set({ name: event.target.value })}
           />
         </Field>
         <Field label="Goal in one sentence" hint="Describe the business once. The page is built from this.">
           <textarea
-            className={inputClass}
+            {...textInput(goal, (text) => set({ goal: text }))}
             rows={3}
             aria-label="Site goal"
             placeholder="e.g. A local plumbing company that wants quote requests from homeowners."
-            value={goal}
-            onChange={(event) => set({ goal: event.target.value })}
           />
         </Field>
         <Toggles

@@ -7,7 +7,7 @@ import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
-import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { Field, Select, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { Preview } from './Preview.tsx'
@@ -51,11 +51,9 @@ function ChangeRequest({ site, work }: SiteProps) {
       <div className="sites-line">
         <Field label="Edit by chat">
           <input
-            className={inputClass}
+            {...textInput(wish, setWish)}
             aria-label="Change request"
             placeholder="e.g. Make the headline bolder and add a phone number"
-            value={wish}
-            onChange={(event) => setWish(event.target.value)}
           />
         </Field>
         <ActionButton type="submit" variant="primary" disabled={isUpdating || !wish.trim()}>

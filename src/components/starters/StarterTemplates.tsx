@@ -6,7 +6,7 @@ import type { BarProps } from '../../slots/bars.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Chips, inputClass } from '../widgets/fields.tsx'
+import { Chips, textInput } from '../widgets/fields.tsx'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { putDraft } from '../widgets/put-draft.ts'
@@ -61,12 +61,10 @@ export function StarterTemplates({ chatId }: BarProps) {
         </div>
         <div className="starters-tools">
           <input
-            className={inputClass}
+            {...textInput(search, setSearch)}
             type="search"
             placeholder="Search templates"
             aria-label="Search starter templates"
-            value={search}
-            onChange={(event) => setSearch(event.target.value)}
           />
           <ActionButton disabled={!hasDraft || newTitle !== undefined} onClick={() => setNewTitle('')}>
             Save draft as template

@@ -3,7 +3,7 @@ import { DEFAULT_CATEGORY, type Starter } from '../../../common/starters.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
@@ -53,12 +53,10 @@ export function FillForm({ starter: { title, placeholders }, onInsert, onClose }
         {placeholders.map((name, index) => (
           <Field key={name} label={name}>
             <input
-              className={inputClass}
+              {...textInput(values.get(name) ?? '', (text) => setValues(new Map(values).set(name, text)))}
               dir="auto"
               placeholder={`{{${name}}}`}
               autoFocus={!index}
-              value={values.get(name) ?? ''}
-              onChange={(event) => setValues(new Map(values).set(name, event.target.value))}
             />
           </Field>
         ))}

@@ -4,7 +4,7 @@ import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer, useTyped } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass, Switcher } from '../widgets/fields.tsx'
+import { Field, Switcher, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -80,14 +80,12 @@ export function StoryVideoPanel() {
       <Field label="Topic">
         <textarea
           ref={topicBox}
-          className={inputClass}
+          {...textInput(wish.topic ?? typed, (text) => change({ topic: text }))}
           rows={3}
           dir="auto"
           aria-label="Story topic"
           placeholder="e.g. A safety talk about lockout tagout for new hires"
-          value={wish.topic ?? typed}
           disabled={wish.fromChat}
-          onChange={({ target }) => change({ topic: target.value })}
         />
       </Field>
       <label className="check">

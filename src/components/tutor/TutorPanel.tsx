@@ -5,7 +5,7 @@ import { useAppStore } from '../../store/store.ts'
 import type { TrackWish } from '../../store/tutor.ts'
 import { useComposer } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass, Select } from '../widgets/fields.tsx'
+import { inputClass, Select, textInput } from '../widgets/fields.tsx'
 import { useMedia } from '../widgets/hooks.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -94,12 +94,10 @@ function GoalForm({ children }: { children: ReactNode }) {
         onChange={(level) => change({ level })}
       />
       <input
-        className={inputClass}
+        {...textInput(wish.deadline, (text) => change({ deadline: text }))}
         type="date"
         aria-label="Tutor deadline"
         title="Tutor deadline"
-        value={wish.deadline}
-        onChange={({ target }) => change({ deadline: target.value })}
       />
       <ActionButton type="submit" size="sm" aria-label="Start tutor track" aria-disabled={tutorPlanning}>
         {tutorPlanning && <Spinner />}

@@ -12,7 +12,7 @@ import {
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { TutorRequests } from './TutorRequests.tsx'
@@ -141,11 +141,11 @@ export function TutorQuiz({ track: { id, concepts } }: { track: TutorTrack }) {
             {question.choices.length > 0 && <small>{question.choices.join(' | ')}</small>}
           </p>
           <input
-            className={inputClass}
+            {...textInput(typed[question.prompt] ?? '', (text) =>
+              setTyped({ ...typed, [question.prompt]: text }),
+            )}
             aria-label={`Answer ${index + 1}`}
             placeholder="Your answer"
-            value={typed[question.prompt] ?? ''}
-            onChange={({ target }) => setTyped({ ...typed, [question.prompt]: target.value })}
           />
           <ActionButton type="submit" size="sm" disabled={!concepts.length}>
             {busy === question && <Spinner />}

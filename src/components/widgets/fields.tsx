@@ -1,7 +1,21 @@
-import { type ComponentProps, cloneElement, type ReactElement, type ReactNode, useId } from 'react'
+import {
+  type ChangeEvent,
+  type ComponentProps,
+  cloneElement,
+  type ReactElement,
+  type ReactNode,
+  useId,
+} from 'react'
 
 /** The one look of text inputs, text areas and selects. */
 export const inputClass = 'input'
+
+/** Ties an input or a text area to its text: `<input {...textInput(name, setName)} />` */
+export const textInput = (value: string | number, onChange: (text: string) => void) => ({
+  className: inputClass,
+  value,
+  onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(target.value),
+})
 
 interface FieldProps {
   label: ReactNode

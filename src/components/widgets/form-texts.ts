@@ -1,5 +1,4 @@
-import type { ChangeEvent } from 'react'
-import { inputClass } from './fields.tsx'
+import { textInput } from './fields.tsx'
 
 type TextKeys<Form> = { [Key in keyof Form]: string extends Form[Key] ? Key : never }[keyof Form]
 
@@ -11,9 +10,5 @@ type TextKeys<Form> = { [Key in keyof Form]: string extends Form[Key] ? Key : ne
  */
 export const formTexts =
   <Form extends object>(form: Form, onChange: (form: Form) => void) =>
-  (key: TextKeys<Form>) => ({
-    className: inputClass,
-    value: form[key] as string,
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      onChange({ ...form, [key]: target.value }),
-  })
+  (key: TextKeys<Form>) =>
+    textInput(form[key] as string, (text) => onChange({ ...form, [key]: text }))

@@ -4,7 +4,7 @@ import { keepSame } from '../../store/lists.ts'
 import { useAppStore } from '../../store/store.ts'
 import { draftOf, type WorkflowDraft } from '../../store/workflows.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { textInput } from '../widgets/fields.tsx'
 import { ClosePanel } from '../widgets/SidePanel.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
@@ -49,14 +49,7 @@ export function EditorHeader({ draft, saved, isList, onSwitch, onSelect }: Edito
         label="Back to workflows"
         onClick={() => openWorkflow(null)}
       />
-      <input
-        className={inputClass}
-        aria-label="Workflow name"
-        dir="auto"
-        maxLength={MAX_LABEL}
-        value={draft.name}
-        onChange={({ target }) => rename(target.value)}
-      />
+      <input {...textInput(draft.name, rename)} aria-label="Workflow name" dir="auto" maxLength={MAX_LABEL} />
       {isChanged && (
         <p className="workflows-note">
           Unsaved changes: Run {savesFirst ? 'saves them first' : 'leaves them out'}.

@@ -1,6 +1,6 @@
 import { MAX_LABEL, type NodeType } from '../../../common/workflows/workflow.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { Field, Select, textInput } from '../widgets/fields.tsx'
 import { Connections } from './Connections.tsx'
 import { changeNode, removeNode } from './edits.ts'
 import { NodeFields, type NodeProps } from './NodeFields.tsx'
@@ -14,11 +14,9 @@ export function Inspector({ graph, node }: NodeProps) {
       <header>
         <Field label="Node label">
           <input
-            className={inputClass}
+            {...textInput(label, (text) => changeNode(id, { label: text }))}
             dir="auto"
             maxLength={MAX_LABEL}
-            value={label}
-            onChange={({ target }) => changeNode(id, { label: target.value })}
           />
         </Field>
         <Field label="Node type">

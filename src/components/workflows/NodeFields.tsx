@@ -13,7 +13,7 @@ import {
 } from '../../../common/workflows/workflow.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
-import { Chips, Field, flipped, inputClass, Select } from '../widgets/fields.tsx'
+import { Chips, Field, flipped, Select, textInput } from '../widgets/fields.tsx'
 import { configure } from './edits.ts'
 
 export interface NodeProps {
@@ -63,10 +63,8 @@ function Line({ node, setting, label }: SettingProps) {
   return (
     <Field label={label}>
       <input
-        className={inputClass}
+        {...textInput(asText(node.config[setting]), (text) => configure(node, setting, text))}
         dir="auto"
-        value={asText(node.config[setting])}
-        onChange={({ target }) => configure(node, setting, target.value)}
       />
     </Field>
   )
@@ -82,11 +80,9 @@ function Count({ node, setting, label, ...range }: SettingProps<CountKey> & { mi
   return (
     <Field label={label} hint={setting === 'bestPerBranch' ? 'Not used: all results are merged.' : undefined}>
       <input
-        className={inputClass}
+        {...textInput(typed ?? countOf(node.config, setting), type)}
         type="number"
         {...range}
-        value={typed ?? countOf(node.config, setting)}
-        onChange={({ target }) => type(target.value)}
         onBlur={() => setTyped(null)}
       />
     </Field>
@@ -122,14 +118,12 @@ function Prompt({ graph, node }: NodeProps) {
       >
         <textarea
           ref={area}
-          className={inputClass}
+          {...textInput(text, (text) => configure(node, 'prompt', text))}
           rows={4}
           dir="auto"
-          value={text}
           onFocus={() => {
             wasEntered.current = true
           }}
-          onChange={({ target }) => configure(node, 'prompt', target.value)}
         />
       </Field>
       <div className="workflows-chips workflows-note">

@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react'
 import { PRESET_LABELS, type PresetKey, TONES } from '../../../common/writing.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Chips, Field, inputClass } from '../widgets/fields.tsx'
+import { Chips, Field, textInput } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 
 const PRESETS = [...TONES, 'grammar' as const].map((value) => ({ value, label: PRESET_LABELS[value] }))
@@ -40,11 +40,9 @@ export function PolishChoices() {
       </ActionButton>
       <Field label="Custom request">
         <input
-          className={inputClass}
+          {...textInput(request, setRequest)}
           dir="auto"
           placeholder="e.g. Make it sound like a friendly reminder"
-          value={request}
-          onChange={(event) => setRequest(event.target.value)}
         />
       </Field>
       <ActionButton type="submit" size="sm" disabled={busy || !request.trim()}>

@@ -3,7 +3,7 @@ import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import type { AgentTrace, TraceSpan } from '../../../../common/agents/trace.ts'
 import { clamp } from '../../../../common/numbers.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { Chips } from '../../widgets/fields.tsx'
+import { Chips, textInput } from '../../widgets/fields.tsx'
 import { Badge, type BadgeTone } from '../../widgets/marks.tsx'
 import { exportTrace } from '../commands.ts'
 import { ReplayControls } from './ReplayControls.tsx'
@@ -65,12 +65,10 @@ export function AgentTraceTimeline({ agent, onHighlight }: AgentTraceTimelinePro
         </div>
         <div className="agents-bar">
           <input
-            className="input"
+            {...textInput(search, setSearch)}
             type="search"
             placeholder="Search spans"
             aria-label="Search timeline spans"
-            value={search}
-            onChange={({ target }) => setSearch(target.value)}
           />
           <ActionButton size="sm" aria-label="Export trace" onClick={() => exportTrace(agent.id)}>
             Export

@@ -13,7 +13,7 @@ import { dateLocale } from '../../../i18n/language.ts'
 import { refresher } from '../../../store/joined.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { Field } from '../../widgets/fields.tsx'
+import { Field, textInput } from '../../widgets/fields.tsx'
 import { Badge } from '../../widgets/marks.tsx'
 import { useWork } from '../../widgets/work.ts'
 import { SendLine } from '../SendLine.tsx'
@@ -164,13 +164,11 @@ function Instructions({ saved = '', disabled, steer }: { saved?: string; disable
   return (
     <Field label="Merge instructions" hint={busy && 'Saving…'}>
       <textarea
-        className="input"
+        {...textInput(draft ?? saved, setDraft)}
         rows={3}
         placeholder="How the final combined answer should look"
         maxLength={MAX_INSTRUCTIONS}
         disabled={disabled}
-        value={draft ?? saved}
-        onChange={({ target }) => setDraft(target.value)}
         onBlur={({ target }) => save(target.value)}
       />
     </Field>

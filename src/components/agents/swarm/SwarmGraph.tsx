@@ -9,6 +9,7 @@ import {
 } from '../../../../common/agents/graph.ts'
 import { api } from '../../../api/client.ts'
 import { IconButton } from '../../widgets/buttons.tsx'
+import { textInput } from '../../widgets/fields.tsx'
 import { openAgent } from '../commands.ts'
 import { lookOf } from '../status.tsx'
 import { GraphDrawing } from './GraphDrawing.tsx'
@@ -51,12 +52,10 @@ export function SwarmGraph(props: SwarmGraphProps) {
     <section className="agents-graph" aria-label={`Swarm graph for ${props.swarmName}`}>
       <div className="agents-bar" data-steps>
         <input
-          className="input"
+          {...textInput(search, setSearch)}
           type="search"
           placeholder="Search agents or areas"
           aria-label="Search graph nodes"
-          value={search}
-          onChange={({ target }) => setSearch(target.value)}
         />
         <IconButton icon={ZoomIn} label="Zoom in" onClick={zoomBy(ZOOM.step)} />
         <IconButton icon={ZoomOut} label="Zoom out" onClick={zoomBy(1 / ZOOM.step)} />

@@ -3,7 +3,7 @@ import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { inputClass } from '../../widgets/fields.tsx'
+import { textInput } from '../../widgets/fields.tsx'
 import { ModalDialog } from '../../widgets/ModalDialog.tsx'
 import { Kbd } from '../../widgets/marks.tsx'
 import { keyboardHelp, skipLinks } from './help.ts'
@@ -26,13 +26,11 @@ export function ShortcutHelpDialog() {
   return (
     <ModalDialog open title="Keyboard shortcuts" closeLabel={CLOSE} onClose={close}>
       <input
-        className={inputClass}
+        {...textInput(query, setQuery)}
         type="search"
         autoFocus
         aria-label="Search shortcuts"
         placeholder="Search shortcuts, e.g. message"
-        value={query}
-        onChange={(event) => setQuery(event.target.value)}
       />
       {found.length ? (
         <table className="data-table">
