@@ -93,6 +93,8 @@ test.each([
 ])('every control in the settings works for %s', async (_who, least) => {
   await using bench = await start()
   const page = least < 50 ? await (await withFrontEnd(bench)).page(ANN) : await openWindow(bench)
+  // By itself this browser forbids them, and the switch stays off.
+  await page.browserContext().overridePermissions(new URL(page.url()).origin, ['notifications'])
   await openTab(page, 'Models')
   const dead: string[] = []
   const seen: Record<string, string[]> = {}
