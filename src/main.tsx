@@ -9,6 +9,8 @@ connect()
 init().catch((error) => console.error('The state could not be loaded:', error))
 
 document.addEventListener('focusin', undoInSteps)
+// By itself a form that is sent loads another page in place of this one.
+document.addEventListener('submit', (event) => event.preventDefault(), true)
 
 /** Most of the program arrives while the state is read, so that the start screen need not wait for it. */
 const contents = Promise.all([

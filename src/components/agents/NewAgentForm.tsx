@@ -1,4 +1,3 @@
-import type { SubmitEvent } from 'react'
 import type { Agent, AgentToolGroup } from '../../../common/agents/agent.ts'
 import { oneLine } from '../../../common/text.ts'
 import { post } from '../../api/client.ts'
@@ -52,8 +51,7 @@ export function NewAgentForm() {
   const change = (news: Partial<typeof form>) => setForm((form) => ({ ...form, ...news }))
   const { busy, run } = useWork()
 
-  function start(event: SubmitEvent): void {
-    event.preventDefault()
+  function start(): void {
     const body = {
       ...form,
       name: name.trim() || oneLine(task).split(' ', NAME_WORDS).join(' '),

@@ -1,4 +1,4 @@
-import { type ComponentProps, type SubmitEvent, useId } from 'react'
+import { type ComponentProps, useId } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
@@ -18,8 +18,7 @@ export function SendLine({ keptAs, label, button, send, ...input }: SendLineProp
   const id = useId()
   const [text, setText] = useKeptState(keptAs, '')
   const { busy, run } = useWork()
-  async function submit(event: SubmitEvent): Promise<void> {
-    event.preventDefault()
+  async function submit(): Promise<void> {
     if (await run('send', () => send(text))) setText((now) => (now === text ? '' : now))
   }
   return (

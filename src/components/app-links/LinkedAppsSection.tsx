@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { type AppLink, DEFAULT_APP } from '../../../common/app-links.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
@@ -61,8 +61,7 @@ function LinkForm() {
   const [typed, setTyped] = useState('')
   const code = typed.trim()
 
-  async function link(event: FormEvent): Promise<void> {
-    event.preventDefault()
+  async function link(): Promise<void> {
     const { runAppsAction } = useAppStore.getState()
     if (await runAppsAction('link', '/api/applinks', `Linked ${DEFAULT_APP}`, { code })) setTyped('')
   }

@@ -1,4 +1,3 @@
-import type { SubmitEvent } from 'react'
 import { type BrowserIdentity, emptyIdentityProfile, identityProfileFields } from '../../../common/browser.ts'
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -26,8 +25,7 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
   const { busy, run } = useWork()
   const profileText = formTexts(profile, setProfile)
 
-  async function save(event: SubmitEvent) {
-    event.preventDefault()
+  async function save() {
     if (!name.trim()) return useAppStore.getState().toast('Give this identity a name.', 'bad')
     const body = { id: identity.id, name: name.trim(), profile }
     await run('save', async () => {

@@ -1,5 +1,5 @@
 import { Pencil, Plus } from 'lucide-react'
-import { type SubmitEvent, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { BLANK_PAGE, type BrowserIdentity, ME, NOBODY, type TabState } from '../../../common/browser.ts'
 import { api, post } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
@@ -63,8 +63,7 @@ function OpenBrowser() {
   const chosen = identities.find(({ id }) => id === chosenId) ?? identities[0]
   useEffect(() => void readIdentities().then(setIdentities), [])
 
-  async function open(event: SubmitEvent) {
-    event.preventDefault()
+  async function open() {
     setOpening(true)
     await toastFailure(useAppStore.getState().openBrowser(address.trim() || BLANK_PAGE, chosen.id))
     setOpening(false)

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { MAX_BOOKMARK_NOTE } from '../../../common/chats/messages.ts'
 import { WINDOW_EVENTS } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -60,8 +60,7 @@ export function SelectionBookmarkPopover() {
     setNote('')
     getSelection()?.removeAllRanges()
   }
-  const saveNote = (event: FormEvent) => {
-    event.preventDefault()
+  const saveNote = () => {
     // A message has one note, to which every passage adds.
     const whole = [chosen.note, note.trim()].filter(Boolean).join('\n')
     if (whole.length > MAX_BOOKMARK_NOTE)

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
@@ -17,8 +17,7 @@ export function LocalReviewForm({ isBusy, onRun }: LocalReviewFormProps) {
   const [base, setBase] = useKeptState('review-base', 'HEAD')
   const [isRunning, setRunning] = useState(false)
 
-  async function submit(event: FormEvent): Promise<void> {
-    event.preventDefault()
+  async function submit(): Promise<void> {
     setRunning(true)
     await onRun(folder, base)
     setRunning(false)

@@ -75,13 +75,7 @@ export function AddConnector() {
           : 'Any MCP server: a remote URL (OAuth handled automatically) or a local command. You can also paste the configuration from its README into any field.'
       }
     >
-      <form
-        className="grid gap-4"
-        onSubmit={(event) => {
-          event.preventDefault()
-          void run('add', add)
-        }}
-      >
+      <form className="grid gap-4" onSubmit={() => void run('add', add)}>
         {pasted.length ? (
           <PastedConnectors entries={pasted} />
         ) : (

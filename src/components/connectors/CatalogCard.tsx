@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { type InstallResult, isWebAddress, type McpCatalogEntry } from '../../../common/connectors.ts'
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -37,11 +37,6 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
     useAppStore.getState().toast(`Added ${name}. ${outcome}`, probe?.ok ? 'ok' : 'info')
     setKey('')
     onConfirming(false)
-  }
-
-  function submit(event: FormEvent): void {
-    event.preventDefault()
-    void run('install', install)
   }
 
   return (
@@ -85,7 +80,11 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
         </p>
       )}
       {isConfirming && (
-        <form ref={bringIntoView} className="connectors-confirm" onSubmit={submit}>
+        <form
+          ref={bringIntoView}
+          className="connectors-confirm"
+          onSubmit={() => void run('install', install)}
+        >
           <WhatIsAdded entry={entry} />
           {keyHeader && (
             <Field

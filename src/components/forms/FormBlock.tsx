@@ -43,7 +43,6 @@ function Form({ form }: { form: FormDefinition }) {
   }
 
   async function submit(event: SubmitEvent<HTMLFormElement>): Promise<void> {
-    event.preventDefault()
     if (isSending) return
     const wrong = Object.entries(validateFormValues(form, values).errors)
     change(values, wrong)

@@ -1,4 +1,3 @@
-import type { FormEvent } from 'react'
 import type { GalleryKind } from '../../../common/gallery/items.ts'
 import { DEFAULT_MODEL } from '../../../common/models/default-model.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -17,8 +16,7 @@ export function GalleryItemEditor({ start, onClose }: { start: GalleryDraft; onC
   const text = formTexts(draft, setDraft)
   const { busy, run } = useWork()
 
-  async function save(event: FormEvent): Promise<void> {
-    event.preventDefault()
+  async function save(): Promise<void> {
     const { saveGalleryItem } = useAppStore.getState()
     if (await run('save', () => saveGalleryItem(requestOf(draft)), 'Saved to the Gallery')) close()
   }

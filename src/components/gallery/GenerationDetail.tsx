@@ -1,5 +1,5 @@
 import { ArrowLeft } from 'lucide-react'
-import { type FormEvent, Fragment, useState } from 'react'
+import { Fragment, useState } from 'react'
 import type { GenerationItem } from '../../../common/gallery/generations.ts'
 import { factsLine } from '../../../common/text.ts'
 import { fileUrl } from '../../api/launch.ts'
@@ -35,8 +35,7 @@ export function GenerationDetail({ opened, onBack, onDeleted }: GenerationDetail
   // Direct to media is the host's only.
   const canMakeAnother = useAppStore((state) => !isLimitedWebUser(state.web))
 
-  function saveTags(event: FormEvent): void {
-    event.preventDefault()
+  function saveTags(): void {
     void run(
       'tags',
       () => changeGallery<GenerationItem>('POST', `/${fileId}/tags`, { tags }).then(setItem),

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { fillVariables, type GalleryUse } from '../../../common/gallery/items.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, textInput } from '../widgets/fields.tsx'
@@ -10,8 +10,7 @@ export type PromptUse = Extract<GalleryUse, { kind: 'prompt' }>
 export function PromptFillDialog({ use, onClose }: { use: PromptUse; onClose(): void }) {
   const [values, setValues] = useState(new Map<string, string>())
 
-  function put(event: FormEvent): void {
-    event.preventDefault()
+  function put(): void {
     putInComposer(fillVariables(use.text, values), 'Filled prompt put in the composer')
   }
 

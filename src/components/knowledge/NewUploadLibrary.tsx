@@ -27,12 +27,7 @@ export function NewUploadLibrary() {
   }
 
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault()
-        run(add())
-      }}
-    >
+    <form onSubmit={() => run(add())}>
       <Field label="Library name">
         <input {...textInput(name, setName)} aria-label="Library name" placeholder="e.g. Bid folders" />
       </Field>

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { type FormEvent, type SyntheticEvent, useRef, useState } from 'react'
+import { type SyntheticEvent, useRef, useState } from 'react'
 import { errorText } from '../../../common/errors.ts'
 import { nearestAspect } from '../../../common/media/formats.ts'
 import type { Edited, EditOutcome } from '../../../common/media/messages.ts'
@@ -75,8 +75,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
     setSize({ width, height })
   }
 
-  async function generate(event: FormEvent) {
-    event.preventDefault()
+  async function generate() {
     if (!wish.instruction.trim()) return setRun({ error: 'Type what should change first.', result })
     setRun({ isBusy: true })
     const outcome = await order().catch((error) => ({ ok: false as const, message: errorText(error) }))

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
@@ -23,8 +23,7 @@ export function MemoryEditor({ id, label, text, isBusy, onSave, onClose }: Memor
     field.setSelectionRange(field.value.length, field.value.length)
   }, [])
 
-  async function save(event: FormEvent) {
-    event.preventDefault()
+  async function save() {
     if (await onSave(typed.trim())) close()
   }
 

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { MemoryEntry } from '../../../common/settings.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -20,8 +20,7 @@ export function NewMemory({ work: { busy, run } }: { work: Work }) {
   const [scope, setScope] = useState<Scope>('global')
   const [projectId, setProjectId] = useState('')
 
-  async function add(event: FormEvent) {
-    event.preventDefault()
+  async function add() {
     const memory = { text: text.trim(), scope, projectId: (scope === 'project' && projectId) || null }
     const save = async () => {
       // No chat would ever use it.

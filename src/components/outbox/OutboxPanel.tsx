@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp } from 'lucide-react'
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { OutboxItem } from '../../../common/outbox.ts'
 import { post } from '../../api/client.ts'
 import { isCutOff } from '../../store/outbox.ts'
@@ -103,8 +103,7 @@ function Editor({ item, onClose }: { item: OutboxItem; onClose(): void }) {
   const [text, setText, forget] = useKeptState(`outbox ${item.id}`, textOf(item))
   useEscape(true, onClose)
 
-  async function save(event: FormEvent): Promise<void> {
-    event.preventDefault()
+  async function save(): Promise<void> {
     if (!(await ask(`${item.id}/edit`, { text }))) return
     forget()
     onClose()

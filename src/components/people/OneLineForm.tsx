@@ -1,4 +1,4 @@
-import type { ComponentProps, FormEvent } from 'react'
+import type { ComponentProps } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
@@ -15,8 +15,7 @@ interface OneLineFormProps extends Pick<ComponentProps<'input'>, 'aria-label' | 
 
 export function OneLineForm({ keptAs, verb, isBusy, onSave, ...box }: OneLineFormProps) {
   const [text, setText] = useKeptState(keptAs, '')
-  async function save(event: FormEvent) {
-    event.preventDefault()
+  async function save() {
     if (await onSave(text.trim())) setText((now) => (now === text ? '' : now))
   }
   return (

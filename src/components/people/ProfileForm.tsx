@@ -1,4 +1,4 @@
-import type { ChangeEvent, FormEvent } from 'react'
+import type { ChangeEvent } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
@@ -32,8 +32,7 @@ export function ProfileForm({ person, work: { busy, run }, isOpen }: ProfileProp
     onChange: ({ target }: ChangeEvent<{ value: string }>) => setTyped({ ...typed, [field]: target.value }),
   })
 
-  async function save(event: FormEvent) {
-    event.preventDefault()
+  async function save() {
     const isSaved = await run(
       'save',
       () => useAppStore.getState().updatePerson(person.id, typed),

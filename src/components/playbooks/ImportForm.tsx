@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { errorText } from '../../../common/errors.ts'
 import { parsePlaybook } from '../../../common/playbooks/markdown.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -26,8 +26,7 @@ export function ImportForm({ isOpen, onClose }: { isOpen: boolean; onClose(): vo
     setError('')
     onClose()
   }
-  async function send(event: FormEvent): Promise<void> {
-    event.preventDefault()
+  async function send(): Promise<void> {
     const { importPlaybook, toast } = useAppStore.getState()
     setSending(true)
     try {

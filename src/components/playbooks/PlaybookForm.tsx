@@ -1,4 +1,3 @@
-import type { FormEvent } from 'react'
 import type { PlaybookEntry } from '../../../common/playbooks/playbook.ts'
 import { splitAt } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -19,8 +18,7 @@ export function PlaybookForm({ playbook, onClose }: { playbook: PlaybookEntry; o
   const text = formTexts(form, setForm)
   const { busy, run } = useWork()
 
-  async function save(event: FormEvent): Promise<void> {
-    event.preventDefault()
+  async function save(): Promise<void> {
     const { toast, savePlaybook } = useAppStore.getState()
     const title = form.title.trim()
     const steps = splitAt('\n', form.steps)

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import type { ProjectFields, ProjectRecord } from '../../../common/projects.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -28,8 +28,7 @@ export function ProjectForm({ project, isNew }: ProjectFormProps) {
   const { toast, saveProject, deleteProject, cancelEditingProject } = useAppStore.getState()
   const heading = isNew ? 'New project' : `Edit ${project?.name ?? 'project'}`
 
-  function save(event: FormEvent): void {
-    event.preventDefault()
+  function save(): void {
     if (!form.name.trim()) {
       toast('Give the project a name', 'bad')
       return

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { errorText } from '../../../common/errors.ts'
 import type { PromptTemplate } from '../../../common/prompt-library/template.ts'
 import { placeholderOf } from '../../../common/prompt-library/variables.ts'
@@ -35,8 +35,7 @@ export function TemplateFillForm({ template, values, onValues, onInsert, onCance
   const left = variables.filter((name) => !values.get(name)?.trim())
   useEscape(true, onCancel)
 
-  async function insert(event: FormEvent): Promise<void> {
-    event.preventDefault()
+  async function insert(): Promise<void> {
     if (isSending) return
     setSending(true)
     await useAppStore

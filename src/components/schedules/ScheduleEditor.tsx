@@ -1,4 +1,4 @@
-import { type ChangeEvent, type FormEvent, useId } from 'react'
+import { type ChangeEvent, useId } from 'react'
 import { SHORTEST_INTERVAL } from '../../../common/schedules/recurrence.ts'
 import type { ScheduleRecord } from '../../../common/schedules/schedule.ts'
 import { defaultTimezone } from '../../../common/schedules/zones.ts'
@@ -42,8 +42,7 @@ export function ScheduleEditor({ schedule, onClose }: EditorProps) {
     onChange: ({ target }: ChangeEvent<{ value: string }>) => change(field)(target.value),
   })
 
-  async function save(event: FormEvent) {
-    event.preventDefault()
+  async function save() {
     const send = async () => useAppStore.getState().saveSchedule(fieldsOf(form), schedule?.id)
     if (await run('save', send, 'Schedule saved')) close()
   }

@@ -1,4 +1,4 @@
-import { type SubmitEvent, useState } from 'react'
+import { useState } from 'react'
 import { errorText } from '../../../common/errors.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, textInput } from '../widgets/fields.tsx'
@@ -23,8 +23,7 @@ export function AskForm({ about, isReady, placeholder, onAsk, onError, onClose }
   const [isAsking, setAsking] = useState(false)
   const canAsk = isReady && !!question.trim() && !isAsking
 
-  async function ask(event: SubmitEvent) {
-    event.preventDefault()
+  async function ask() {
     if (!canAsk) return
     onError('')
     setAsking(true)

@@ -1,4 +1,4 @@
-import { type ComponentProps, type FormEvent, type ReactNode, useId } from 'react'
+import { type ComponentProps, type ReactNode, useId } from 'react'
 import { inputClass } from '../widgets/fields.tsx'
 
 interface FieldWithSaveProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
@@ -18,13 +18,8 @@ export function FieldWithSave(props: FieldWithSaveProps) {
   const { label, badge, hint, onChange, onSave, children, ...input } = props
   const id = useId()
 
-  function submit(event: FormEvent): void {
-    event.preventDefault()
-    onSave()
-  }
-
   return (
-    <form className="field" onSubmit={submit}>
+    <form className="field" onSubmit={() => onSave()}>
       <div className="flex items-center gap-2">
         <label htmlFor={id}>{label}</label>
         {badge}

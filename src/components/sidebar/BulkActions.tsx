@@ -42,8 +42,7 @@ export function BulkActions({ ids, clear, restore }: Selection) {
         </ActionButton>
       ))}
       <form
-        onSubmit={(event) => {
-          event.preventDefault()
+        onSubmit={() => {
           setTags('')
           void run('tag', tags)
         }}

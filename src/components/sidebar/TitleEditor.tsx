@@ -26,14 +26,7 @@ export function TitleEditor({ id, title, text, onChange, depth, onDone }: TitleE
       void toastFailure(useAppStore.getState().organizeChat(id, { title: text.trim() }))
   }
   return (
-    <form
-      className="sidebar-row"
-      style={{ '--depth': depth } as CSSProperties}
-      onSubmit={(event) => {
-        event.preventDefault()
-        save()
-      }}
-    >
+    <form className="sidebar-row" style={{ '--depth': depth } as CSSProperties} onSubmit={() => save()}>
       <TitleField text={text} onChange={onChange} isHalfWritten={text !== title} />
       <IconButton icon={Check} label="Save title" type="submit" />
     </form>

@@ -1,4 +1,4 @@
-import { type SubmitEvent, useState } from 'react'
+import { useState } from 'react'
 import { SIGNUP_NEEDS, type SignupItem } from '../../../common/signups.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -26,8 +26,7 @@ export function SignupForm({ isOpen, onSave, onClose }: SignupFormProps) {
 
   const text = formTexts(draft, setDraft)
 
-  async function save(event: SubmitEvent) {
-    event.preventDefault()
+  async function save() {
     const [site, url, identity, notes] = [draft.site, draft.url, draft.identity, draft.notes].map((typed) =>
       typed.trim(),
     )

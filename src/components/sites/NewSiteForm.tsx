@@ -1,5 +1,4 @@
 import { ArrowLeft } from 'lucide-react'
-import type { SubmitEvent } from 'react'
 import { DEFAULT_SITE_PAGES, DEFAULT_SITE_TEMPLATE, siteTemplates } from '../../../common/sites.ts'
 import type { SiteRequest } from '../../store/sites.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -34,8 +33,7 @@ export function NewSiteForm({ request, onChange, work, onClose }: NewSiteFormPro
   const set = (fields: Partial<SiteRequest>) => onChange((request) => ({ ...request, ...fields }))
   const togglePage = (page: string) => set({ pages: flipped(pages, page) })
 
-  function build(event: SubmitEvent): void {
-    event.preventDefault()
+  function build(): void {
     const { buildSite, toast } = useAppStore.getState()
     if (!name.trim() || !goal.trim())
       return void toast('Give the site a name and a one-sentence goal.', 'bad')

@@ -1,5 +1,5 @@
 import { Download, Upload } from 'lucide-react'
-import { type SubmitEvent, useState } from 'react'
+import { useState } from 'react'
 import { fileNameOf } from '../../../common/files.ts'
 import type { ShownSite } from '../../../common/sites.ts'
 import { api } from '../../api/client.ts'
@@ -36,8 +36,7 @@ function ChangeRequest({ site, work }: SiteProps) {
   const isUpdating = work.isBusy('update')
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
 
-  function update(event: SubmitEvent): void {
-    event.preventDefault()
+  function update(): void {
     void work.run('update', async () => {
       await useAppStore.getState().updateSite(site.id, wish.trim())
       // The next wish may stand there already.

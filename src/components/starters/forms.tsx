@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { DEFAULT_CATEGORY, type Starter } from '../../../common/starters.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -18,17 +18,13 @@ function Form({
   onClose,
   children,
 }: Closable & { label: string; onSubmit(): void; children: ReactNode }) {
-  function submit(event: FormEvent): void {
-    event.preventDefault()
-    onSubmit()
-  }
   function press(event: KeyboardEvent): void {
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
     event.preventDefault()
     onClose()
   }
   return (
-    <form className="card starters-form" aria-label={label} onSubmit={submit} onKeyDown={press}>
+    <form className="card starters-form" aria-label={label} onSubmit={() => onSubmit()} onKeyDown={press}>
       {children}
     </form>
   )

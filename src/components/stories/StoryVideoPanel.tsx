@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { TARGETS, USUAL_TARGET } from '../../../common/stories/story.ts'
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -47,8 +47,7 @@ export function StoryVideoPanel() {
     close()
   }
 
-  async function start(event: FormEvent) {
-    event.preventDefault()
+  async function start() {
     const { toast } = useAppStore.getState()
     if (!topic && !wish.fromChat) return toast('Give a topic, or turn on From this chat.', 'bad')
     setStarting(true)

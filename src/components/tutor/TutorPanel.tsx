@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { isEnded, LEVELS } from '../../../common/tutor.ts'
 import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -60,8 +60,7 @@ function GoalForm({ children }: { children: ReactNode }) {
   const { tutorWish: wish = NO_WISH, tutorPlanning } = flags
   const change = (fields: Partial<TrackWish>) => setFlags({ tutorWish: { ...wish, ...fields } })
 
-  async function start(event: FormEvent) {
-    event.preventDefault()
+  async function start() {
     if (tutorPlanning) return
     const { toast, startTutorTrack } = useAppStore.getState()
     const goal = wish.goal.trim()

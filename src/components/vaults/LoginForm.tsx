@@ -67,8 +67,7 @@ export function LoginForm({ login, busy, onSave, onCancel }: LoginFormProps) {
     <form
       className="vaults-form"
       aria-label={login ? `Edit ${login.label}` : 'Add a credential'}
-      onSubmit={async (event) => {
-        event.preventDefault()
+      onSubmit={async () => {
         if (await onSave(form)) forget()
       }}
     >

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { useState } from 'react'
 import { PRESET_LABELS, type PresetKey, TONES } from '../../../common/writing.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -24,13 +24,8 @@ export function PolishChoices() {
   const polish = (presets: PresetKey[], custom: string) =>
     void useAppStore.getState().polishDraft({ chatId, selection, start, presets, custom })
 
-  function submit(event: FormEvent): void {
-    event.preventDefault()
-    polish([], request.trim())
-  }
-
   return (
-    <form className="writing-choices" onSubmit={submit}>
+    <form className="writing-choices" onSubmit={() => polish([], request.trim())}>
       <fieldset aria-label="Tone">
         <Chips options={PRESETS} chosen={chosen} onPress={(key) => choose(toggled(chosen, key))} />
       </fieldset>

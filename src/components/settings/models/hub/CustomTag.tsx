@@ -1,4 +1,4 @@
-import { type SubmitEvent, useState } from 'react'
+import { useState } from 'react'
 import { ActionButton } from '../../../widgets/buttons.tsx'
 import { inputClass } from '../../../widgets/fields.tsx'
 import { useWork } from '../../../widgets/work.ts'
@@ -8,8 +8,7 @@ export function CustomTag({ actions }: { actions: HubActions }) {
   const [tag, setTag] = useState('')
   const { run } = useWork()
 
-  function submit(event: SubmitEvent): void {
-    event.preventDefault()
+  function submit(): void {
     void run('download', async () => (await actions.download(tag.trim())) && setTag(''))
   }
 
