@@ -1,6 +1,7 @@
 /** What the agent that prepares and publishes a post is told, and how its answers are read. */
 import type { App } from '../../common/app.ts'
 import { truncate } from '../../common/text.ts'
+import { BROWSING } from '../agents/tool-lists.ts'
 import { platformOf } from './platforms.ts'
 import type { PostingJob } from './posting.ts'
 import { postsChatId } from './posts-chat.ts'
@@ -8,22 +9,7 @@ import { postsChatId } from './posts-chat.ts'
 const MAX_STEPS = 60
 const SCRIPT_SHOWN = 1500
 
-const TOOLS = [
-  'browser_open',
-  'browser_snapshot',
-  'browser_click',
-  'browser_type',
-  'browser_select',
-  'browser_press',
-  'browser_scroll',
-  'browser_screenshot',
-  'browser_navigate',
-  'browser_tabs',
-  'browser_wait',
-  'browser_upload_file',
-  'browser_fill_secret',
-  'vault_list',
-]
+const TOOLS = [...BROWSING, 'browser_tabs', 'browser_upload_file', 'browser_fill_secret', 'vault_list']
 
 export const PUBLISH =
   'Approved by the user: click the final Post / Share / Publish button now, wait until it has posted, then reply DONE: followed by the link to the new post if you can see one.'

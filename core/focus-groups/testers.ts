@@ -1,6 +1,7 @@
 /** Every persona goes to work as an agent, and comes back with a report. */
 import type { Agent } from '../../common/agents/agent.ts'
 import { cutLine, oneLine } from '../../common/text.ts'
+import { BROWSING } from '../agents/tool-lists.ts'
 import { markdownOf } from '../models/read-reply.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { type StageSpec, stage } from '../studies/stage.ts'
@@ -8,18 +9,6 @@ import { testerUrl } from './addresses.ts'
 import type { FocusGroupPersona, FocusGroupRun, FocusGroups, LiveFocusGroup, TesterReport } from './run.ts'
 import { loginOf, testerTask } from './tester-task.ts'
 
-const BROWSER_TOOLS = [
-  'browser_open',
-  'browser_snapshot',
-  'browser_click',
-  'browser_type',
-  'browser_select',
-  'browser_press',
-  'browser_scroll',
-  'browser_screenshot',
-  'browser_navigate',
-  'browser_wait',
-]
 /** Steps beyond the allowance, so that a tester who counts badly still gets to write. */
 const SPARE_STEPS = 20
 /** Up to here an answer is too short to be a report. */
@@ -52,7 +41,7 @@ function specOf(run: FocusGroupRun, tester: FocusGroupPersona, position: number)
     attachments: run.cp.attachments,
   }
   if (!run.url) return { ...spec, ...WITHOUT_TOOLS }
-  const allow = loginOf(run, tester) ? [...BROWSER_TOOLS, 'browser_fill_secret'] : BROWSER_TOOLS
+  const allow = loginOf(run, tester) ? [...BROWSING, 'browser_fill_secret'] : BROWSING
   return { ...spec, tools: ['browser'], allow, maxSteps: run.maxSteps + SPARE_STEPS }
 }
 
