@@ -4,7 +4,7 @@ import { filterBookmarks } from '../../../common/chats/bookmarks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
-import { Chips, textInput } from '../widgets/fields.tsx'
+import { Chips, SearchBox } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { SavedMessage } from './SavedMessage.tsx'
 import './bookmarks.css'
@@ -30,12 +30,7 @@ export function SavedMessagesPanel() {
   const shown = filterBookmarks(rows, useDeferredValue(text).trim(), tag)
   return (
     <div className="bookmarks-panel">
-      <input
-        {...textInput(text, setText)}
-        type="search"
-        aria-label="Search saved messages"
-        placeholder="Search saved messages"
-      />
+      <SearchBox label="Search saved messages" text={text} onChange={setText} />
       <div className="bookmarks-tools">
         {tags.length > 0 && <TagFilter tags={tags} chosen={tag} onChange={chooseTag} />}
         <IconButton icon={RefreshCw} size={14} label="Refresh saved messages" onClick={refreshBookmarks} />

@@ -8,7 +8,7 @@ import { errorText } from '../../../common/errors.ts'
 import { api } from '../../api/client.ts'
 import { Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Chips, textInput } from '../widgets/fields.tsx'
+import { Chips, SearchBox } from '../widgets/fields.tsx'
 import { CatalogCard } from './CatalogCard.tsx'
 
 export function ConnectorCatalog() {
@@ -35,11 +35,11 @@ export function ConnectorCatalog() {
   const shown = searchCatalog(catalog.entries, category, query)
   return (
     <div className="section connectors-list">
-      <input
-        type="search"
-        {...textInput(query, setQuery)}
-        aria-label="Search connectors"
-        placeholder="Search connectors (GitHub, docs, files…)"
+      <SearchBox
+        label="Search connectors"
+        hint="Search connectors (GitHub, docs, files…)"
+        text={query}
+        onChange={setQuery}
       />
       <fieldset className="flex flex-wrap gap-1" aria-label="Categories">
         <Chips options={catalog.categories} chosen={category} onPress={setCategory} />

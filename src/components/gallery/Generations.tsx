@@ -12,10 +12,9 @@ import { IconButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Chips, Select } from '../widgets/fields.tsx'
+import { Chips, SearchBox, Select } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
-import { SearchBox } from './controls.tsx'
 
 const generationTypeFilters = [
   { value: 'all', label: 'All' },
@@ -55,8 +54,8 @@ export function Generations({ items, error, filters, onFilters, onOpen }: Genera
       <SearchBox
         label="Search gallery"
         hint="Search prompt, filename, chat or tag"
-        search={q}
-        onSearch={change('q')}
+        text={q}
+        onChange={change('q')}
       />
       <div className="gallery-filters">
         <fieldset className="gallery-chips" aria-label="Type filter">

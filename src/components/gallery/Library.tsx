@@ -4,9 +4,8 @@ import { useIsMine } from '../../store/owning.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Chips, Select, Switcher, tagOptions } from '../widgets/fields.tsx'
+import { Chips, SearchBox, Select, Switcher, tagOptions } from '../widgets/fields.tsx'
 import { useWork } from '../widgets/work.ts'
-import { type Search, SearchBox } from './controls.tsx'
 import { KINDS } from './draft.ts'
 import { apply } from './into-chat.ts'
 import { LibraryCard } from './LibraryCard.tsx'
@@ -22,14 +21,17 @@ const SCOPES = [
 /** How many items show before somebody searches: the generations stand below, and must stay in reach. */
 const FIRST = 5
 
-interface LibraryProps extends Search {
+interface LibraryProps {
   /** Absent while the first load runs. */
   items?: GalleryItem[]
   error: string | null
+  /** One text searches both sections of the panel. */
+  search: string
+  onSearch(text: string): void
   onEdit(item: GalleryItem): void
 }
 
-export function Library({ items, error, onEdit, ...search }: LibraryProps) {
+export function Library({ items, error, search, onSearch, onEdit }: LibraryProps) {
   const [kind, setKind] = useState('')
   const [scope, setScope] = useState('all')
   const [chosenTag, setTag] = useState('')
@@ -49,18 +51,23 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
   const tag = tags.some(({ value }) => value === chosenTag) ? chosenTag : ''
   const found = items?.filter(
     (item) =>
-      (!kind || item.kind === kind) && (!tag || item.tags.includes(tag)) && itemMentions(item, search.search),
+      (!kind || item.kind === kind) && (!tag || item.tags.includes(tag)) && itemMentions(item, search),
   )
   const inScope = found?.filter((item) =>
     scope === 'org' ? item.visibility === 'org' : scope === 'all' || isMine(item),
   )
   const count = inScope?.length ?? 0
-  const first = search.search.trim() ? count : FIRST
+  const first = search.trim() ? count : FIRST
 
   return (
     <section className="gallery-section" aria-label="Library">
       <h3>Library</h3>
-      <SearchBox label="Search the Gallery" hint="Search titles, descriptions and tags" {...search} />
+      <SearchBox
+        label="Search the Gallery"
+        hint="Search titles, descriptions and tags"
+        text={search}
+        onChange={onSearch}
+      />
       <fieldset className="gallery-chips" aria-label="Kind filter">
         <Chips options={galleryKindFilters} chosen={kind} onPress={setKind} />
       </fieldset>

@@ -5,7 +5,7 @@ import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
-import { type Option, Select, textInput } from '../widgets/fields.tsx'
+import { type Option, SearchBox, Select } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 import { MemoryCard } from './MemoryCard.tsx'
@@ -37,11 +37,11 @@ export function MemoryCenter() {
     <section className="section memory" aria-label="Memory Center">
       <header>
         <div className="memory-bar">
-          <input
-            type="search"
-            {...textInput(search, setSearch)}
-            aria-label="Search memories"
-            placeholder="Search memories or source chat"
+          <SearchBox
+            label="Search memories"
+            hint="Search memories or source chat"
+            text={search}
+            onChange={setSearch}
           />
           <Select label="Filter memories" options={memoryFilters} value={filter} onChange={setFilter} />
           <ActionButton

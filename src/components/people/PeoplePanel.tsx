@@ -6,7 +6,7 @@ import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { Empty } from '../widgets/Empty.tsx'
-import { textInput } from '../widgets/fields.tsx'
+import { SearchBox } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { SidePanel } from '../widgets/SidePanel.tsx'
 import { useWork } from '../widgets/work.ts'
@@ -49,12 +49,7 @@ export function PeoplePanel() {
         </ActionButton>
       }
     >
-      <input
-        type="search"
-        {...textInput(search, setSearch)}
-        aria-label="Search people"
-        placeholder="Search people"
-      />
+      <SearchBox label="Search people" text={search} onChange={setSearch} />
       {isAdding && (
         <OneLineForm
           autoFocus

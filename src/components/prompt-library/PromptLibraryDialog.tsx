@@ -6,7 +6,7 @@ import { useAppStore } from '../../store/store.ts'
 import { leaveDrawer } from '../sidebar/drawer.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Select, tagOptions, textInput } from '../widgets/fields.tsx'
+import { SearchBox, Select, tagOptions } from '../widgets/fields.tsx'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { Modal } from '../widgets/Modal.tsx'
 import { TemplateCard } from './TemplateCard.tsx'
@@ -71,13 +71,7 @@ export function PromptLibraryDialog({ open }: { open: boolean }) {
         <IconButton icon={X} label="Close prompt library" onClick={close} />
       </header>
       <div className="prompt-library-filters">
-        <input
-          type="search"
-          {...textInput(query, setQuery)}
-          aria-label="Search templates"
-          placeholder="Search templates"
-          autoFocus
-        />
+        <SearchBox label="Search templates" text={query} onChange={setQuery} autoFocus />
         <Select label="Scope filter" options={SCOPES} value={scope} onChange={setScope} />
         <Select label="Tag filter" options={tags} value={tag} onChange={setTag} />
         <ActionButton

@@ -4,7 +4,7 @@ import { csvFile } from '../../../common/chats/structured.ts'
 import { SHEET_RESULT_CAP, type SheetMeta } from '../../../common/sheets.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
-import { Select, textInput } from '../widgets/fields.tsx'
+import { SearchBox, Select } from '../widgets/fields.tsx'
 import { withCommas } from '../widgets/format.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -58,11 +58,11 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
               onChange={(sheet) => want({ sheet, sorting: undefined })}
             />
           )}
-          <input
-            {...textInput(wanted.filter, (text) => want({ filter: text }))}
-            type="search"
-            aria-label="Filter sheet"
-            placeholder="Filter…"
+          <SearchBox
+            label="Filter sheet"
+            hint="Filter…"
+            text={wanted.filter}
+            onChange={(text) => want({ filter: text })}
           />
           <ActionButton
             size="sm"

@@ -3,7 +3,7 @@ import { ELEMENT_IDS } from '../../constants.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { sidebarTop } from '../../slots/sidebar.ts'
 import { Entries } from '../widgets/Entries.tsx'
-import { textInput } from '../widgets/fields.tsx'
+import { SearchBox } from '../widgets/fields.tsx'
 import { BulkActions } from './BulkActions.tsx'
 import { ArchiveSwitch, SelectButton, TagFilter } from './ChatFilters.tsx'
 import { ChatHistory } from './ChatHistory.tsx'
@@ -29,12 +29,12 @@ export function Sidebar() {
       <Entries of={sidebarTop} />
       <StartButtons />
       <PlaceLinks />
-      <input
-        {...textInput(text, setText)}
-        type="search"
-        aria-label="Search chats"
+      <SearchBox
+        label="Search chats"
+        hint={t('searchChats')}
+        text={text}
+        onChange={setText}
         title="Search chats (Ctrl/Cmd+K opens command palette)"
-        placeholder={t('searchChats')}
       />
       <div className="sidebar-filters">
         <TagFilter chosen={tags} onChange={setTags} />

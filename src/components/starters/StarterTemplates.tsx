@@ -6,7 +6,7 @@ import type { BarProps } from '../../slots/bars.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Chips, textInput } from '../widgets/fields.tsx'
+import { Chips, SearchBox } from '../widgets/fields.tsx'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { putDraft } from '../widgets/put-draft.ts'
@@ -60,11 +60,11 @@ export function StarterTemplates({ chatId }: BarProps) {
           <p>Pick a starting point, fill in the blanks, and it lands in the message box for you to review.</p>
         </div>
         <div className="starters-tools">
-          <input
-            {...textInput(search, setSearch)}
-            type="search"
-            placeholder="Search templates"
-            aria-label="Search starter templates"
+          <SearchBox
+            label="Search starter templates"
+            hint="Search templates"
+            text={search}
+            onChange={setSearch}
           />
           <ActionButton disabled={!hasDraft || newTitle !== undefined} onClick={() => setNewTitle('')}>
             Save draft as template

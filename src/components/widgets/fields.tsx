@@ -17,6 +17,18 @@ export const textInput = (value: string | number, onChange: (text: string) => vo
   onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(target.value),
 })
 
+interface SearchBoxProps extends Omit<ComponentProps<'input'>, 'onChange'> {
+  label: string
+  /** Stands in the empty box, in place of the label. */
+  hint?: string
+  text: string
+  onChange(text: string): void
+}
+
+export const SearchBox = ({ label, hint = label, text, onChange, ...rest }: SearchBoxProps) => (
+  <input type="search" {...textInput(text, onChange)} aria-label={label} placeholder={hint} {...rest} />
+)
+
 interface FieldProps {
   label: ReactNode
   hint?: ReactNode

@@ -3,7 +3,7 @@ import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import type { AgentTrace, TraceSpan } from '../../../../common/agents/trace.ts'
 import { clamp } from '../../../../common/numbers.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { Chips, textInput } from '../../widgets/fields.tsx'
+import { Chips, SearchBox } from '../../widgets/fields.tsx'
 import { Badge, type BadgeTone } from '../../widgets/marks.tsx'
 import { exportTrace } from '../commands.ts'
 import { ReplayControls } from './ReplayControls.tsx'
@@ -64,12 +64,7 @@ export function AgentTraceTimeline({ agent, onHighlight }: AgentTraceTimelinePro
           />
         </div>
         <div className="agents-bar">
-          <input
-            {...textInput(search, setSearch)}
-            type="search"
-            placeholder="Search spans"
-            aria-label="Search timeline spans"
-          />
+          <SearchBox label="Search timeline spans" hint="Search spans" text={search} onChange={setSearch} />
           <ActionButton size="sm" aria-label="Export trace" onClick={() => exportTrace(agent.id)}>
             Export
           </ActionButton>

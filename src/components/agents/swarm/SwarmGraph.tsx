@@ -9,7 +9,7 @@ import {
 } from '../../../../common/agents/graph.ts'
 import { api } from '../../../api/client.ts'
 import { IconButton } from '../../widgets/buttons.tsx'
-import { textInput } from '../../widgets/fields.tsx'
+import { SearchBox } from '../../widgets/fields.tsx'
 import { openAgent } from '../commands.ts'
 import { lookOf } from '../status.tsx'
 import { GraphDrawing } from './GraphDrawing.tsx'
@@ -51,11 +51,11 @@ export function SwarmGraph(props: SwarmGraphProps) {
   return (
     <section className="agents-graph" aria-label={`Swarm graph for ${props.swarmName}`}>
       <div className="agents-bar" data-steps>
-        <input
-          {...textInput(search, setSearch)}
-          type="search"
-          placeholder="Search agents or areas"
-          aria-label="Search graph nodes"
+        <SearchBox
+          label="Search graph nodes"
+          hint="Search agents or areas"
+          text={search}
+          onChange={setSearch}
         />
         <IconButton icon={ZoomIn} label="Zoom in" onClick={zoomBy(ZOOM.step)} />
         <IconButton icon={ZoomOut} label="Zoom out" onClick={zoomBy(1 / ZOOM.step)} />

@@ -3,7 +3,7 @@ import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { textInput } from '../../widgets/fields.tsx'
+import { SearchBox } from '../../widgets/fields.tsx'
 import { ModalDialog } from '../../widgets/ModalDialog.tsx'
 import { Kbd } from '../../widgets/marks.tsx'
 import { keyboardHelp, skipLinks } from './help.ts'
@@ -25,12 +25,12 @@ export function ShortcutHelpDialog() {
   )
   return (
     <ModalDialog open title="Keyboard shortcuts" closeLabel={CLOSE} onClose={close}>
-      <input
-        {...textInput(query, setQuery)}
-        type="search"
+      <SearchBox
+        label="Search shortcuts"
+        hint="Search shortcuts, e.g. message"
+        text={query}
+        onChange={setQuery}
         autoFocus
-        aria-label="Search shortcuts"
-        placeholder="Search shortcuts, e.g. message"
       />
       {found.length ? (
         <table className="data-table">
