@@ -114,8 +114,9 @@ function byArea(workers: Member[]): Map<string, Member[]> {
   return workers.length ? Map.groupBy(workers, areaOf) : new Map([[GENERAL, []]])
 }
 
-function areaOf({ area, task }: Member): string {
-  const named = area?.trim() || task?.match(/Your area:\s*(.*)/)?.[1].trim()
+export function areaOf(member: Member): string {
+  // The task of a finished worker may have to be read from the disk.
+  const named = member.area?.trim() || member.task?.match(/Your area:\s*(.*)/)?.[1].trim()
   return named?.slice(0, AREA_LENGTH) || GENERAL
 }
 

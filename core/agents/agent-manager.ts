@@ -1,4 +1,4 @@
-import { type Agent, lightAgent, oldestFirst } from '../../common/agents/agent.ts'
+import { type Agent, oldestFirst } from '../../common/agents/agent.ts'
 import { byRole, type SwarmJob, type SwarmMembers } from '../../common/agents/swarm.ts'
 import type { App } from '../../common/app.ts'
 import type { Checkpoint } from '../../common/chats/chats.ts'
@@ -8,7 +8,7 @@ import { exportSwarm } from './export.ts'
 import { type Launched, type LaunchOptions, launchSwarm } from './launch.ts'
 import { loadAgents } from './load.ts'
 import { type MergeOptions, reconcile } from './merge.ts'
-import { type LiveAgent, publicAgent } from './record.ts'
+import { type LiveAgent, lightAgent, publicAgent } from './record.ts'
 import { answerOf, report } from './report.ts'
 import { type RequestContext, requestedAgent } from './requests.ts'
 import { markForResume, pauseForRestart, type RestartCounts, resumeAfterRestart } from './restart.ts'
@@ -79,14 +79,14 @@ export class AgentManager {
 
   /** The form that is saved and sent, and the one for lists. */
   publicAgent = publicAgent
-  lightAgent = (agent: LiveAgent): Agent => lightAgent(publicAgent(agent))
+  lightAgent = lightAgent
   /** An agent's outcome as text for a model, and its answer alone. */
   report = report
   answerOf = answerOf
 
   /** Newest first. */
-  list(): Agent[] {
-    return Array.from(this.agents.values(), publicAgent).sort((a, b) => oldestFirst(b, a))
+  list(): LiveAgent[] {
+    return [...this.agents.values()].sort((a, b) => oldestFirst(b, a))
   }
 
   get(id: string): LiveAgent | undefined {

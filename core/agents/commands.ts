@@ -1,6 +1,7 @@
 import { type Agent, isActive, isWorking } from '../../common/agents/agent.ts'
 import { StatusError } from '../../common/errors.ts'
 import { compact } from '../context/request.ts'
+import { isOutline } from '../store/agent-outlines.ts'
 import { closeSteps } from '../store/interrupted.ts'
 import { dropResults } from '../store/results.ts'
 import { breather } from '../system/breather.ts'
@@ -61,7 +62,8 @@ export function remove(manager: AgentManager, id: string): void {
   delete agent.resume
   agent._ctrl?.abort()
   for (const [user, watched] of manager.webWatch) if (watched === id) manager.webWatch.delete(user)
-  dropResults(store, agent.parts)
+  // Those that the agent's file names go with it.
+  if (!isOutline(agent)) dropResults(store, agent.parts)
   store.deleteAgent(id)
   events.emit('agent.removed', { agentId: id, ...(owner && { owner }) })
   checkWaiters(manager)

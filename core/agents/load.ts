@@ -27,5 +27,5 @@ export function loadAgents(manager: AgentManager): void {
   }
 }
 
-const isSound = ({ task, model, tools, allow }: Agent) =>
-  typeof task === 'string' && !!model?.provider && Array.isArray(tools) && Array.isArray(allow ?? [])
+const isSound = ({ model, tools, allow }: Agent) =>
+  !!model?.provider && Array.isArray(tools) && Array.isArray(allow ?? [])

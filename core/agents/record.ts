@@ -1,7 +1,8 @@
-import { type Agent, lightResult } from '../../common/agents/agent.ts'
+import { type Agent, lightAgent as light, lightResult } from '../../common/agents/agent.ts'
 import type { AgentChange } from '../../common/agents/events.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import type { TalkMemory } from '../context/talk.ts'
+import { isOutline } from '../store/agent-outlines.ts'
 import type { AgentManager } from './agent-manager.ts'
 
 /** An agent with what lives only in memory. There is one for each, and it is changed in place. */
@@ -16,9 +17,16 @@ export interface LiveAgent extends Agent {
   _pausing?: boolean
 }
 
-export function publicAgent({ _ctrl, _messages, _memory, _pausing, ...agent }: LiveAgent): Agent {
-  return agent
+const asStored = ({ _ctrl, _messages, _memory, _pausing, ...agent }: LiveAgent): Agent => agent
+
+export function publicAgent(agent: LiveAgent): Agent {
+  // Of an outline, these come from the disk now.
+  const { task, parts, result, sources } = agent
+  return asStored({ ...agent, task, parts, result, ...(sources && { sources }) })
 }
+
+export const lightAgent = (agent: LiveAgent): Agent =>
+  light(isOutline(agent) ? { ...asStored(agent), task: '', parts: [], result: null } : publicAgent(agent))
 
 /** Enters an agent into the manager's maps; again, when it has joined a swarm. */
 export function register({ agents, swarms }: AgentManager, agent: LiveAgent): void {
@@ -40,7 +48,7 @@ export function setStatus(manager: AgentManager, agent: LiveAgent, change: Statu
 export function markRetried(manager: AgentManager, agent: LiveAgent): void {
   agent.retried = true
   manager.saver.soon(agent)
-  manager.app.events.emit('agent.created', manager.lightAgent(agent))
+  manager.app.events.emit('agent.created', lightAgent(agent))
 }
 
 /** Whoever has the agent open reads it whole at its end. */

@@ -51,14 +51,16 @@ async function ownsSpilled(app: App, file: string, ctx: CallerContext): Promise<
   const owner = app.approvals.ownerOf(ctx)
   if (!app.tenant || !owner) return true
   const { store } = app
-  const agents = app.agents.agents.values().filter((agent) => agent.owner === owner)
-  if (agents.some((agent) => resultFiles(agent.parts).includes(file))) return true
+  const breathe = breather()
+  for (const agent of app.agents.list()) {
+    if (agent.owner === owner && resultFiles(agent.parts).includes(file)) return true
+    await breathe()
+  }
 
   // Nearly always it is the asking chat's own, and no other has to be read.
   const chats = [...store.privateChats.values(), ...store.index.values()]
     .filter((chat) => chat.owner === owner)
     .sort((a, b) => Number(b.id === ctx.chatId) - Number(a.id === ctx.chatId))
-  const breathe = breather()
   for (const { id } of chats) {
     const chat = store.getChat(id)
     if (chat && resultFiles(partsOf(chat)).includes(file)) return true

@@ -7,6 +7,7 @@ import { safeJson } from '../../common/json.ts'
 import { DAY } from '../../common/time.ts'
 import { breather } from '../system/breather.ts'
 import { readText } from '../system/read-text.ts'
+import { dropOutlines, Outlines } from './agent-outlines.ts'
 import { readData } from './data-file.ts'
 import { tellSearch } from './files.ts'
 import { maybe, wholeInForm } from './form.ts'
@@ -35,7 +36,7 @@ export interface LoadOptions {
 const AGENT = {
   id: ID,
   name: '',
-  task: maybe(''),
+  task: '',
   model: MODEL,
   tools: [''],
   attachments: ATTACHMENTS,
@@ -77,6 +78,7 @@ export function deleteAgent(store: Store, id: string) {
   dropResults(store, safeJson<AgentRecord | null>(readText(file), null)?.parts ?? [])
   try {
     rmSync(file, { force: true })
+    dropOutlines(store)
   } catch {}
   tellSearch(store, 'agent', id)
 }
@@ -84,6 +86,7 @@ export function deleteAgent(store: Store, id: string) {
 /**
  * Reads the newest files whole, by the time of their last change. Older ones are judged by their text and
  * parsed only when they may still be needed, so that memory does not grow with the folder.
+ * Finished workers of swarms come as outlines.
  */
 export function loadAgents<T extends AgentRecord>(
   store: Store,
@@ -99,16 +102,24 @@ export function loadAgents<T extends AgentRecord>(
     const swarmId = SWARM.exec(text)?.[1] ?? ''
     return UNFINISHED.test(text) || newSwarms.has(swarmId) || !!swarmIds?.has(swarmId)
   }
+  const readWhole = (id: string) =>
+    readData<T>(store, agentFile(store, id), AGENT) ?? wholeInForm<T>(AGENT, { id })!
+  const outlines = new Outlines<T>(store, AGENT, readWhole)
   const agents: T[] = []
-  for (const [place, { file, changedAt }] of newestFiles(store.agentsDir).entries()) {
-    const text = readText(file)
-    if (text === undefined) continue
+  for (const [place, { id, file, changedAt }] of newestFiles(store.agentsDir).entries()) {
     const isNew = place < 2 * limit
-    const agent = isNew || needed(text) ? agentIn<T>(store, file, text) : undefined
+    let agent = outlines.get(id, changedAt)
+    if (!agent) {
+      const text = readText(file)
+      if (text === undefined) continue
+      const whole = isNew || needed(text) ? agentIn<T>(store, file, text) : undefined
+      agent = whole && outlines.add(id, changedAt, whole)
+    }
     if (isNew && agent?.swarmId) newSwarms.add(agent.swarmId)
     if (agent && (isNew || isOfNewSwarm(agent) || !keep || keep(agent))) agents.push(agent)
     else if (place >= archiveAfter && changedAt < cutoff) archive(store, file, new Date(changedAt))
   }
+  outlines.save()
   agents.sort((a, b) => b.createdAt - a.createdAt)
   const swarms = new Set(agents.slice(0, limit).flatMap(({ swarmId }) => swarmId ?? []))
   return agents.filter((agent, at) => at < limit || swarms.has(agent.swarmId ?? '') || keep?.(agent))
@@ -156,7 +167,7 @@ function newestFiles(folder: string) {
     .flatMap((name) => {
       const file = join(folder, name)
       const stat = statSync(file, { throwIfNoEntry: false })
-      return stat ? { file, changedAt: stat.mtimeMs } : []
+      return stat ? { id: name.slice(0, -'.json'.length), file, changedAt: stat.mtimeMs } : []
     })
     .sort((a, b) => b.changedAt - a.changedAt)
 }

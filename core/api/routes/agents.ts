@@ -12,7 +12,13 @@ export function registerAgentRoutes(route: Route, app: App): void {
   const { agents } = app
 
   route('GET', '/api/agents', ({ owner }) =>
-    longListReply(agents.list().filter((agent) => maySee(agent, owner))),
+    longListReply(
+      agents
+        .list()
+        .values()
+        .filter((agent) => maySee(agent, owner))
+        .map(agents.publicAgent),
+    ),
   )
   route('GET', '/api/agents/:id', ({ params, owner }) =>
     agents.publicAgent(visible(agents.get(params.id), owner)),

@@ -1,4 +1,3 @@
-import { lightAgent } from '../../../common/agents/agent.ts'
 import type { App } from '../../../common/app.ts'
 import { ownerOf } from '../../../common/owners.ts'
 import type { StatePayload, WebUser } from '../../../common/state.ts'
@@ -56,7 +55,7 @@ function statePayload(app: App, who?: WebUser): StatePayload {
       .filter(({ owner }) => owner === who?.user)
       .sort((a, b) => b.createdAt - a.createdAt)
       .map(({ id }) => id),
-    agents: app.agents.list().filter(scope.agent).map(lightAgent),
+    agents: app.agents.list().filter(scope.agent).map(app.agents.lightAgent),
     approvals: app.approvals.list().filter(scope.approval),
     busy: app.chats.activeIds().filter(scope.chatId),
     tournaments: (!who?.scoped && app.tournaments?.list().map(tournamentState)) || [],

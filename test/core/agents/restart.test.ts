@@ -217,3 +217,36 @@ test('a window that opens only later still tells what was picked up', async () =
   await bench.launch()
   expect((await bench.event('toast')).text).toBe('Picked up 1 agent where they left off')
 })
+
+test('a swarm that finished before the start is listed, opened, saved and sent on as ever', async () => {
+  const downloads = await ownDownloads()
+  await using bench = await start()
+  bench.model.answer = (call) => `Report on ${taskOf(call)}`
+  const swarmId = await startSwarm(bench, numbered(2), { reconcile: false })
+  await expect.poll(() => jobsIn(bench.dir)).toEqual({})
+  await bench.quit()
+  await bench.launch()
+  await bench.quit()
+  await bench.launch()
+
+  const listed = (await bench.get('/api/state')).agents.reverse()
+  expect(listed).toMatchObject([
+    { name: 'Task 1', status: 'done', parts: [], result: null },
+    { name: 'Task 2', status: 'done', usage: { steps: 1 } },
+  ])
+  const whole = await bench.get(`/api/agents/${listed[0].id}`)
+  expect(whole).toMatchObject({
+    task: 'Task 1',
+    result: 'Report on Task 1',
+    parts: [{ text: 'Task 1' }, {}, {}],
+  })
+  const { path } = await bench.post(`/api/swarms/${swarmId}/export`)
+  expect(path).toContain(downloads)
+  expect(readFileSync(join(path, 'all-reports.md'), 'utf8')).toContain('Report on Task 2')
+
+  await bench.post(`/api/agents/${listed[1].id}/message`, { text: 'Shorter' })
+  await reaches(bench, listed[1].id, 'done')
+  expect(tailOf(bench.model.calls.at(-1)!)).toEqual(['assistant: Report on Task 2', 'user: Shorter'])
+  await bench.restart()
+  expect((await bench.get(`/api/agents/${listed[1].id}`)).parts).toHaveLength(6)
+})

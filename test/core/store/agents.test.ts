@@ -1,4 +1,4 @@
-import { existsSync, utimesSync } from 'node:fs'
+import { existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { AgentRecord } from '../../../core/store/agents.ts'
@@ -67,4 +67,30 @@ test('a deleted agent takes its long results along', async () => {
   expect(await store.readResult(files[0])).toBeUndefined()
   expect(await store.readResult(files[1])).toBe('two')
   expect(ids(store.loadAgents())).toEqual([])
+})
+
+test('a finished worker of a swarm is read only when somebody asks for its work', () => {
+  const work = { swarmId: 's_1', task: 'Your area: Vans', parts: [{ type: 'text', text: 'Seen' }] }
+  const store = storeWith({ a_1: [1, { ...work, name: 'One', result: 'Found' }] })
+  const file = join(store.agentsDir, 'a_1.json')
+  const outlines = join(store.dir, 'agent-outlines.json')
+  const load = () => store.loadAgents<AgentRecord & Record<string, unknown>>()[0]
+  expect(load()).toMatchObject({ name: 'One', area: 'Vans' })
+
+  // A start that read the file again would see these words.
+  const { atime, mtime } = statSync(file)
+  writeFileSync(file, readFileSync(file, 'utf8').replace('One', 'Two').replace('Found', 'Read now'))
+  utimesSync(file, atime, mtime)
+  const agent = load()
+  expect(agent.name).toBe('One')
+  expect(agent).toMatchObject({ ...work, result: 'Read now' })
+  agent.result = null
+  expect({ ...agent }).toMatchObject({ ...work, result: null })
+
+  store.saveAgent({ ...agent, name: 'Three' })
+  expect(load().name).toBe('Three')
+  writeFileSync(outlines, '{"a_1":{"changedAt":"now"}}')
+  expect(load()).toMatchObject({ name: 'Three', ...work })
+  store.deleteAgent('a_1')
+  expect([store.loadAgents(), existsSync(outlines)]).toEqual([[], false])
 })
