@@ -73,9 +73,9 @@ export function formatCitation(source?: CitationSource | null): string {
 
 /**
  * A marker, or several in one pair of brackets, with the blank before it. Code and JSON come first, since none counts
- * there.
+ * there, and so does a list that is the whole text.
  */
-const MARKER_OR_CODE = /(`[^`\n]*`|\{\s*"[\s\S]*\})| ?\[(\d+(?:, ?\d+)*)\](?!\()/g
+const MARKER_OR_CODE = /(`[^`\n]*`|\{\s*"[\s\S]*\}|^\s*\[[\d,\s]*\]\s*$)| ?\[(\d+(?:, ?\d+)*)\](?!\()/g
 
 /**
  * A text for whoever has not its list of sources, where the numbers would mean nothing or something else: links take
