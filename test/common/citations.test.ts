@@ -42,7 +42,12 @@ describe('markers', () => {
       'Green [a.org](https://www.a.org/x) [b.org](https://b.org/Tea_%28drink%29). Mine (notes.txt), [9]. In [0, 1]; `a[1]` [1](x)\n```\n[1]\n```',
     )
     expect(citedByAddress('Green [1, 3].', all)).toBe('Green [a.org](https://www.a.org/x) (notes.txt).')
-    for (const own of ['The prices:\n[{"prices": [1], "pairs": [[1], [2]]}]', '[1932] AC 562', 'In [0, 1]', '[1, 2]'])
+    for (const own of [
+      'The prices:\n[{"prices": [1], "pairs": [[1], [2]]}]',
+      '[1932] AC 562',
+      'In [0, 1]',
+      '[1, 2]',
+    ])
       expect(citedByAddress(own, all)).toBe(own)
     expect(citedByAddress('So [1].\n[1] My own list', [])).toBe('So [1].\n[1] My own list')
   })
