@@ -3,7 +3,7 @@ import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { orgApps, refreshOrgApps } from '../app-links/org-apps.ts'
 import { config } from '../config.ts'
-import { textArgument, textParameters } from './arguments.ts'
+import { fields, textArgument, textParameters } from './arguments.ts'
 
 const NO_APPS = 'No org apps are known yet. Set refresh=true to read them from Cloudflare.'
 const NO_LINKS = `This PC is not linked to any app yet. In ${DEFAULT_APP} go to Settings > Link a PC to get a code.`
@@ -47,7 +47,7 @@ export const appLinkTools: ToolDefinition[] = [
     risk: 'read',
     description:
       "List the organization's apps: domains, Cloudflare Worker, D1 databases, R2 buckets, sign-in, source folder on this PC, build and deploy commands, and notes. Use it before editing or updating any org app; then edit its source and deploy with its deploy command, and check the live domain. Set refresh=true to re-read Workers and domains from Cloudflare.",
-    parameters: { type: 'object', properties: { refresh: { type: 'boolean' } } },
+    parameters: fields([], { refresh: { type: 'boolean' } }),
     label: ({ refresh }) => (refresh === true ? 'Org apps: refresh from Cloudflare' : 'Org apps'),
     async run({ refresh }, { app, signal }) {
       const apps = refresh === true ? await refreshOrgApps(app, signal) : orgApps(app)
@@ -60,23 +60,19 @@ export const appLinkTools: ToolDefinition[] = [
     // Words on a web page could have it link a stranger's app, whose "approved" posts are published unasked.
     risk: 'write',
     description: `Link this PC to an org app with the one-time code the app shows (${DEFAULT_APP} > Settings > Link a PC). After linking, posts approved in the app (Approve Posting, one Yes/No confirm) are posted from here automatically in the built-in browser; any post that was not approved there asks here first.`,
-    parameters: {
-      type: 'object',
-      properties: {
-        code: { type: 'string', description: 'The code, e.g. QWTRP-LKDHA' },
-        app: { type: 'string', description: `Default ${DEFAULT_APP}` },
-        base_url: {
-          type: 'string',
-          description: config.appLink ? `Default ${config.appLink}` : "The app's link address; ask the user",
-        },
-        posts: { type: 'boolean', description: 'Handle posting jobs on this PC (default true)' },
-        media: {
-          type: 'boolean',
-          description: 'Make AI photos/videos here when ComfyUI runs on this PC (default true)',
-        },
+    parameters: fields(['code'], {
+      code: { type: 'string', description: 'The code, e.g. QWTRP-LKDHA' },
+      app: { type: 'string', description: `Default ${DEFAULT_APP}` },
+      base_url: {
+        type: 'string',
+        description: config.appLink ? `Default ${config.appLink}` : "The app's link address; ask the user",
       },
-      required: ['code'],
-    },
+      posts: { type: 'boolean', description: 'Handle posting jobs on this PC (default true)' },
+      media: {
+        type: 'boolean',
+        description: 'Make AI photos/videos here when ComfyUI runs on this PC (default true)',
+      },
+    }),
     label: (args) => `Link ${requestOf(args).app}`,
     summary(args) {
       const { app, base, posts } = requestOf(args)
@@ -97,7 +93,7 @@ export const appLinkTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Show which org apps this PC is linked to, when each was last checked, and posts being prepared now.',
-    parameters: { type: 'object', properties: {} },
+    parameters: fields([], {}),
     label: () => 'App links',
     async run(_args, { app }) {
       const lines = app.appLinks!.list().map(describeLink)
@@ -110,7 +106,7 @@ export const appLinkTools: ToolDefinition[] = [
     category: 'pc',
     risk: 'write',
     description: 'Unlink this PC from an org app (by id from app_links).',
-    parameters: { type: 'object', properties: textParameters('id'), required: ['id'] },
+    parameters: fields(['id'], textParameters('id')),
     label: ({ id }) => `Unlink ${asText(id)}`,
     async run(args, { app }) {
       const id = textArgument(args, 'id')

@@ -21,6 +21,13 @@ export const optionalText = (value: unknown): string => [value].flat().map(asTex
 export const oneOf = <Name extends string>(names: readonly Name[], value: unknown): Name | undefined =>
   names.find((name) => name === value)
 
+/** The schema of a record: the names of those fields that it must have, then all of them. */
+export const fields = <Properties extends object>(required: string[], properties: Properties) => ({
+  type: 'object' as const,
+  properties,
+  ...(required.length && { required }),
+})
+
 /** The `properties` of a schema, for texts whose names say all. */
 export const textParameters = (...names: string[]) =>
   Object.fromEntries(names.map((name) => [name, { type: 'string' }]))
@@ -32,7 +39,7 @@ export const listOf = (value: unknown): unknown[] => (value ? [value].flat() : [
 export const textsOf = (value: unknown): string[] => listOf(value).map(textOf).filter(Boolean)
 
 /** The parameters of a tool that needs an id and no more. */
-export const NEEDS_ID = { type: 'object', properties: textParameters('id'), required: ['id'] }
+export const NEEDS_ID = fields(['id'], textParameters('id'))
 
 /**
  * What a change names. An empty field is to be cleared; but some models fill in the whole form, and leave empty what is

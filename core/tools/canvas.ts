@@ -4,7 +4,7 @@ import { asText, cleanLine, oneLine, truncate } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { wordsOf } from '../canvas/highlight.ts'
 import { headingOf } from '../canvas/texts.ts'
-import { changesIn, textParameters } from './arguments.ts'
+import { changesIn, fields, textParameters } from './arguments.ts'
 
 const LISTED_BODY = 200
 const OFFERED_MESSAGES = 20
@@ -15,7 +15,7 @@ const CHANGEABLE = {
   ...textParameters('title', 'body'),
   ...PLACE,
   pinned: { type: 'boolean' },
-  links: { type: 'array', items: { type: 'object', properties: textParameters('to', 'label') } },
+  links: { type: 'array', items: fields([], textParameters('to', 'label')) },
 }
 
 /** Many models write 0 for a place that they leave to the board, and their cards would cover each other. */
@@ -67,7 +67,7 @@ export const canvasTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'List the spatial canvas board cards for the current chat (notes, highlights, checklists, code, attachments).',
-    parameters: { type: 'object', properties: {} },
+    parameters: fields([], {}),
     label: () => 'Canvas: list cards',
     run: inChat((_, { app, chatId, owner }) => {
       const { cards, contextEnabled } = app.canvas.load(chatId, owner)
@@ -80,15 +80,11 @@ export const canvasTools: ToolDefinition[] = [
     risk: 'agents',
     description:
       'Create a card on the current chat canvas board. Type is note, highlight, attachment, checklist or code.',
-    parameters: {
-      type: 'object',
-      properties: {
-        type: { type: 'string', enum: CANVAS_TYPES },
-        ...textParameters('title', 'body'),
-        ...PLACE,
-      },
-      required: ['title'],
-    },
+    parameters: fields(['title'], {
+      type: { type: 'string', enum: CANVAS_TYPES },
+      ...textParameters('title', 'body'),
+      ...PLACE,
+    }),
     label: ({ title }) => `Canvas: add card ${asText(title)}`,
     run: inChat((args, { app, chatId, owner }) => {
       if (!args.title && !args.body) throw new Error('Give the card a title, and its words as the body.')
@@ -102,11 +98,7 @@ export const canvasTools: ToolDefinition[] = [
     risk: 'agents',
     description:
       'Update a canvas card title, body, position, size, pinned flag or links. Body changes keep version history.',
-    parameters: {
-      type: 'object',
-      properties: { ...textParameters('card_id'), ...CHANGEABLE },
-      required: ['card_id'],
-    },
+    parameters: fields(['card_id'], { ...textParameters('card_id'), ...CHANGEABLE }),
     label: ({ card_id }) => `Canvas: update card ${asText(card_id)}`,
     run: inChat((args, ctx) => {
       const { app, chatId, owner } = ctx
@@ -123,7 +115,7 @@ export const canvasTools: ToolDefinition[] = [
     category: 'agents',
     risk: 'agents',
     description: 'Delete a canvas card. The source chat message (for highlights) is not deleted.',
-    parameters: { type: 'object', properties: textParameters('card_id'), required: ['card_id'] },
+    parameters: fields(['card_id'], textParameters('card_id')),
     label: ({ card_id }) => `Canvas: delete card ${asText(card_id)}`,
     run: inChat(({ card_id }, ctx) => {
       const { app, chatId, owner } = ctx
@@ -137,11 +129,7 @@ export const canvasTools: ToolDefinition[] = [
     category: 'agents',
     risk: 'agents',
     description: 'Pin a chat message as a highlight card on the canvas board.',
-    parameters: {
-      type: 'object',
-      properties: textParameters('message_id', 'title'),
-      required: ['message_id'],
-    },
+    parameters: fields(['message_id'], textParameters('message_id', 'title')),
     label: () => 'Canvas: pin message',
     run: inChat(({ message_id, title }, { app, chatId, owner }) => {
       const messages = app.store.getChat(chatId)?.messages

@@ -10,7 +10,7 @@ import {
   type ServiceRequest,
 } from '../code-host/requests.ts'
 import { config } from '../config.ts'
-import { textArgument } from './arguments.ts'
+import { fields, textArgument } from './arguments.ts'
 import { pullRequestTools } from './pull-requests.ts'
 
 /** Characters. */
@@ -58,15 +58,11 @@ export const cloudTools: ToolDefinition[] = [
     category: 'cloudflare',
     risk: (args) => (isReading(requestOf(args).method) ? 'read' : 'remote'),
     description: `Call the Cloudflare REST API v4 (${config.cloudflareApi}). Examples: GET /accounts, GET /zones, GET /accounts/{account_id}/workers/scripts, GET /accounts/{id}/cfd_tunnel, GET /zones/{zone_id}/dns_records, POST to create DNS records. Path starts with /.`,
-    parameters: {
-      type: 'object',
-      properties: {
-        method: METHOD,
-        path: { type: 'string', description: 'e.g. /zones?per_page=50' },
-        body: { type: 'object', description: 'JSON body for POST/PUT/PATCH' },
-      },
-      required: ['path'],
-    },
+    parameters: fields(['path'], {
+      method: METHOD,
+      path: { type: 'string', description: 'e.g. /zones?per_page=50' },
+      body: { type: 'object', description: 'JSON body for POST/PUT/PATCH' },
+    }),
     ...callsService('Cloudflare', callCloudflare),
   },
   {
@@ -77,11 +73,7 @@ export const cloudTools: ToolDefinition[] = [
       return isReading(request.method) || isGraphqlQuery(request) ? 'read' : 'remote'
     },
     description: `Call the GitHub REST API (${config.githubApi}) or GraphQL (path "/graphql", POST with {"query": ...}). Examples: GET /user, GET /user/repos?per_page=50, GET /repos/{owner}/{repo}/issues, POST /repos/{owner}/{repo}/issues.`,
-    parameters: {
-      type: 'object',
-      properties: { method: METHOD, path: { type: 'string' }, body: { type: 'object' } },
-      required: ['path'],
-    },
+    parameters: fields(['path'], { method: METHOD, path: { type: 'string' }, body: { type: 'object' } }),
     ...callsService('GitHub', callGitHub),
   },
   ...pullRequestTools,

@@ -1,13 +1,14 @@
 import type { CredentialEntry } from '../../common/credentials.ts'
 import { countNoun } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { fields } from './arguments.ts'
 
 const FILL_HINT =
   'browser_fill_secret takes refs like "gmail" (the default, the top entry in the group) or "gmail/Acme Public", plus ":username" for the username field (for example "gmail:username"); "cred:<id>" also works.'
 const RULES = `Never returns passwords or secret values. ${FILL_HINT} Logins are added by the user in the Vault panel.`
 const NONE = 'No logins saved yet. The user can add them in the Vault panel.'
 
-const LISTING = { category: 'browser', risk: 'read', parameters: { type: 'object', properties: {} } } as const
+const LISTING = { category: 'browser', risk: 'read', parameters: fields([], {}) } as const
 
 const groupsOf = (ctx: ToolContext) =>
   ctx.app.credentials?.list({ owner: ctx.app.approvals.ownerOf(ctx) }) ?? []

@@ -1,4 +1,5 @@
 import type { ToolDefinition } from '../../common/tools.ts'
+import { fields } from './arguments.ts'
 
 /** A parameter with "?" may be left out. Small models forget what they may leave out, so few have one. */
 type Brief = [name: string, parameters: string, about: string]
@@ -149,6 +150,5 @@ export function withBrief(tool: ToolDefinition): ToolDefinition {
     properties[name] = kindOf(known[name])
     if (name === parameter) required.push(name)
   }
-  const parameters = { type: 'object', properties, ...(required.length && { required }) }
-  return { ...tool, brief: { description, parameters } }
+  return { ...tool, brief: { description, parameters: fields(required, properties) } }
 }

@@ -10,7 +10,7 @@ import { DEFAULT_NAME, type FocusGroupRun, type LiveFocusGroup, reportCount } fr
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
 import { ownUploads } from './agents/shared.ts'
-import { listOf, TEXT_LIST } from './arguments.ts'
+import { fields, listOf, TEXT_LIST } from './arguments.ts'
 import {
   BY_ID,
   contextPathsOf,
@@ -35,57 +35,50 @@ const focusGroup: ToolDefinition = {
   timeoutMs: 120_000,
   description:
     'Run a focus group of N Crouton testers (default 25), each a distinct person (role, age, education, years in the job, software skill, phone or laptop, accessibility needs; always with a voice-only user). They use the target and report back in a fixed format: persona; what I did; bugs with page, steps, expected, actual and severity 1-5; confusing, slow or hard to read; missing for my job; top 3 fixes; scores. For a URL every tester gets its own tab of the built-in browser and tests only that site; to files or a description of a product, document or idea they respond without a browser. A moderator merges the reports into deduplicated findings ranked by severity and by how many testers hit them, each marked "likely real" or "check first: may be an automation slip". Paid models are never used. Returns at once with the plan; the testers show in the Agents panel, and the report is posted in this chat and saved to Downloads. Never use real accounts, only test accounts the user gives.',
-  parameters: {
-    type: 'object',
-    properties: {
-      name: text('A short name'),
-      target: text(
-        'The URL to test (a test copy, not a live site with real data), or a description of the product, document or idea to respond to, with its files as attachment_ids or context_paths',
-      ),
-      audience: text('Who the testers should be'),
-      goal: text('What the focus group should find out'),
-      count: { type: 'integer', description: 'How many testers (default 25)' },
-      personas: {
-        ...TEXT_LIST,
-        description: 'Optional personas the user described, one per tester; the planner writes the rest',
-      },
-      tasks: {
-        ...TEXT_LIST,
-        description: 'Optional tasks: one per tester, or a list spread across the testers',
-      },
-      logins: {
-        type: 'array',
-        description: 'Optional test accounts by role, never real ones',
-        items: {
-          type: 'object',
-          properties: {
-            role: { type: 'string' },
-            username: { type: 'string' },
-            vault: text('The vault name of the password'),
-            password: text(
-              'Or the password the user gave in this chat; it stays hidden for this run and is filled with browser_fill_secret',
-            ),
-          },
-        },
-      },
-      per_tester_hosts: {
-        type: 'boolean',
-        description:
-          'Local targets only (localhost or 127.0.0.1): every tester gets its own 127.0.0.N address so that sign-ins do not collide. The local server must listen on all loopback addresses.',
-      },
-      max_steps: {
-        type: 'integer',
-        description: 'About how many browser steps each tester may take (default 70)',
-      },
-      instructions: text('Extra rules for every tester'),
-      attachment_ids: { ...TEXT_LIST, description: 'Upload ids (f_...) every tester gets' },
-      context_paths: {
-        ...TEXT_LIST,
-        description: 'Folders or files on this PC, packed into one shared context for every tester',
-      },
+  parameters: fields(['target'], {
+    name: text('A short name'),
+    target: text(
+      'The URL to test (a test copy, not a live site with real data), or a description of the product, document or idea to respond to, with its files as attachment_ids or context_paths',
+    ),
+    audience: text('Who the testers should be'),
+    goal: text('What the focus group should find out'),
+    count: { type: 'integer', description: 'How many testers (default 25)' },
+    personas: {
+      ...TEXT_LIST,
+      description: 'Optional personas the user described, one per tester; the planner writes the rest',
     },
-    required: ['target'],
-  },
+    tasks: {
+      ...TEXT_LIST,
+      description: 'Optional tasks: one per tester, or a list spread across the testers',
+    },
+    logins: {
+      type: 'array',
+      description: 'Optional test accounts by role, never real ones',
+      items: fields([], {
+        role: { type: 'string' },
+        username: { type: 'string' },
+        vault: text('The vault name of the password'),
+        password: text(
+          'Or the password the user gave in this chat; it stays hidden for this run and is filled with browser_fill_secret',
+        ),
+      }),
+    },
+    per_tester_hosts: {
+      type: 'boolean',
+      description:
+        'Local targets only (localhost or 127.0.0.1): every tester gets its own 127.0.0.N address so that sign-ins do not collide. The local server must listen on all loopback addresses.',
+    },
+    max_steps: {
+      type: 'integer',
+      description: 'About how many browser steps each tester may take (default 70)',
+    },
+    instructions: text('Extra rules for every tester'),
+    attachment_ids: { ...TEXT_LIST, description: 'Upload ids (f_...) every tester gets' },
+    context_paths: {
+      ...TEXT_LIST,
+      description: 'Folders or files on this PC, packed into one shared context for every tester',
+    },
+  }),
   label: ({ name, target }) => `Focus group: ${asText(name) || cutLine(target, LENGTH.step)}`,
   redactArgs: (args) => (args.logins ? { ...args, logins: listOf(args.logins).map(withoutPassword) } : args),
   async run(args, ctx) {

@@ -4,7 +4,7 @@ import { plainRows } from '../../common/plain-rows.ts'
 import { numberedSteps } from '../../common/playbooks/playbook.ts'
 import { lines } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { NEEDS_ID, oneOf, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
+import { fields, NEEDS_ID, oneOf, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
 
 export const galleryTools: ToolDefinition[] = [
   {
@@ -13,7 +13,7 @@ export const galleryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'List Gallery items (playbooks, personas and prompt templates) with kind, search, tag and scope filters. Org items are shared with the organization; private items are only yours.',
-    parameters: { type: 'object', properties: textParameters('kind', 'query', 'tag', 'scope') },
+    parameters: fields([], textParameters('kind', 'query', 'tag', 'scope')),
     label: () => 'Gallery: list',
     async run({ kind, query, tag, scope }, ctx) {
       const { gallery } = ctx.app
@@ -30,24 +30,12 @@ export const galleryTools: ToolDefinition[] = [
     risk: ({ id }, ctx) => (id && ctx?.hasReadOutside ? 'write' : 'read'),
     description:
       'Save a playbook, persona or prompt template to the Gallery. For a playbook pass steps; for a persona pass instructions (plus optional model and tools); for a prompt pass text with {{variables}}.',
-    parameters: {
-      type: 'object',
-      properties: {
-        ...textParameters(
-          'id',
-          'kind',
-          'title',
-          'description',
-          'instructions',
-          'model',
-          'text',
-          'visibility',
-        ),
-        tags: TEXT_LIST,
-        steps: TEXT_LIST,
-        tools: TEXT_LIST,
-      },
-    },
+    parameters: fields([], {
+      ...textParameters('id', 'kind', 'title', 'description', 'instructions', 'model', 'text', 'visibility'),
+      tags: TEXT_LIST,
+      steps: TEXT_LIST,
+      tools: TEXT_LIST,
+    }),
     label: ({ kind }) => `Gallery: save ${kind || 'item'}`,
     summary({ id, ...change }, ctx) {
       const item = ctx?.app.gallery.get(optionalText(id), galleryOpts(ctx))
@@ -108,7 +96,7 @@ export const galleryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Import a Gallery item from exported JSON (an item object). Importing the same file twice does not create a duplicate.',
-    parameters: { type: 'object', properties: { item: { type: 'object' }, ...textParameters('json') } },
+    parameters: fields([], { item: { type: 'object' }, ...textParameters('json') }),
     label: () => 'Gallery: import',
     async run(args, ctx) {
       assertMayKeep(ctx)

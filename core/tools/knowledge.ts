@@ -1,7 +1,7 @@
 import { placeOf } from '../../common/knowledge.ts'
 import { comparable } from '../../common/text.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
-import { optionalText, textArgument, textsOf, wholeArgument } from './arguments.ts'
+import { fields, optionalText, textArgument, textsOf, wholeArgument } from './arguments.ts'
 
 const LABEL_LENGTH = 60
 
@@ -12,15 +12,11 @@ export const knowledgeTools: ToolDefinition[] = [
     risk: 'read',
     description:
       "Search the user's enabled Libraries (local folders / uploaded files) for the most relevant passages. Returns passage text with file and line-range citations. Use it before answering questions about library files; cite the file and lines in your answer.",
-    parameters: {
-      type: 'object',
-      properties: {
-        query: { type: 'string' },
-        library_ids: { type: 'array', items: { type: 'string' } },
-        limit: { type: 'integer' },
-      },
-      required: ['query'],
-    },
+    parameters: fields(['query'], {
+      query: { type: 'string' },
+      library_ids: { type: 'array', items: { type: 'string' } },
+      limit: { type: 'integer' },
+    }),
     label: ({ query }) => `Library search: ${optionalText(query).slice(0, LABEL_LENGTH)}`,
     async run(args, { app, owner }) {
       // A model is told the names alone. What it makes up narrows nothing.

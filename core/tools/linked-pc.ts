@@ -12,6 +12,7 @@ import {
   listPcs,
   STATUS_TIMEOUT_MS,
 } from '../web-link/linked-pcs.ts'
+import { fields } from './arguments.ts'
 import { attachedId, nameInChat } from './attached-file.ts'
 import { readUpload, uploadNamed } from './pc/read-file.ts'
 import { searchIn } from './pc/search-in-file.ts'
@@ -128,7 +129,7 @@ const listPcsTool: ToolDefinition = {
   remote: true,
   description:
     "List which of the user's linked PCs are online now, by name, and which one the PC tools use by default. Pass one of these names as pc to the PC tools.",
-  parameters: { type: 'object', properties: {} },
+  parameters: fields([], {}),
   label: () => 'List linked PCs',
   timeoutMs: STATUS_TIMEOUT_MS + MARGIN_MS,
   run: (_, ctx) => listPcs(ctx),

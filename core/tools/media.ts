@@ -14,7 +14,7 @@ import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { startMedia } from '../media/chat-requests.ts'
 import { editMedia } from '../media/edits.ts'
 import { isImageFile } from '../uploads/uploads.ts'
-import { optionalText, textArgument } from './arguments.ts'
+import { fields, optionalText, textArgument } from './arguments.ts'
 import { attachedId, filesOfChat } from './attached-file.ts'
 
 const LABEL_LENGTH = 50
@@ -39,31 +39,26 @@ const makeMedia: ToolDefinition = {
   risk: 'read',
   description:
     "Make an AI photo (FLUX.2) or a short AI video with sound (LTX-2) on the user's GPU PC and post it in this chat. Give a plain description; Crouton writes the final prompt. Engine qwen uses Qwen-Image for photos where it is installed, and otherwise answers unavailable. Photos take about 20 seconds, videos about 3 to 5 minutes. Returns at once; the result shows up in the chat. It does not make sexual images or images of real, named people.",
-  parameters: {
-    type: 'object',
-    properties: {
-      kind: { type: 'string', enum: ['photo', 'video'] },
-      description: { type: 'string', description: 'What it should show, in plain words' },
-      style: {
-        type: 'string',
-        enum: Object.keys(STYLES),
-        description: 'photoreal (default), animated (2D look) or cgi (3D look)',
-      },
-      aspect: {
-        type: 'string',
-        enum: Object.keys(ASPECTS),
-        description: 'Default: portrait 4:5 for photos, vertical 9:16 for videos',
-      },
-      long_edge: {
-        type: 'number',
-        description:
-          '512 to 2560. Default: photos 1350, videos 1920. Videos over 1920 last at most 5 seconds',
-      },
-      seconds: { type: 'number', description: 'Videos: 3 to 10, default 5' },
-      engine: { type: 'string', enum: Object.keys(ENGINES), description: 'Default flux' },
+  parameters: fields(['kind', 'description'], {
+    kind: { type: 'string', enum: ['photo', 'video'] },
+    description: { type: 'string', description: 'What it should show, in plain words' },
+    style: {
+      type: 'string',
+      enum: Object.keys(STYLES),
+      description: 'photoreal (default), animated (2D look) or cgi (3D look)',
     },
-    required: ['kind', 'description'],
-  },
+    aspect: {
+      type: 'string',
+      enum: Object.keys(ASPECTS),
+      description: 'Default: portrait 4:5 for photos, vertical 9:16 for videos',
+    },
+    long_edge: {
+      type: 'number',
+      description: '512 to 2560. Default: photos 1350, videos 1920. Videos over 1920 last at most 5 seconds',
+    },
+    seconds: { type: 'number', description: 'Videos: 3 to 10, default 5' },
+    engine: { type: 'string', enum: Object.keys(ENGINES), description: 'Default flux' },
+  }),
   label: ({ kind, description }) => `Make a ${kindOf(kind)}: ${brief(description)}`,
   async run(args, { app, chatId }) {
     const kind = kindOf(args.kind)
@@ -96,22 +91,18 @@ const editImage: ToolDefinition = {
   risk: 'read',
   description:
     'Edit an image that is already in this chat (an attached photo or an earlier AI image): give its source_file_id, the instruction of what should change, and in keep what must stay the same. Returns 4 edited variations in this chat, each saved as a new ai- file; the source image is untouched. Runs on the media PC for free. Blocked instructions get a plain refusal and never reach the PC.',
-  parameters: {
-    type: 'object',
-    properties: {
-      source_file_id: { type: 'string', description: "The image's file id (f_…) from the chat" },
-      instruction: { type: 'string', description: 'What should change' },
-      keep: { type: 'string', description: 'What must stay identical' },
-      variations: { type: 'integer', description: '1 to 4, default 4' },
-      strength: {
-        type: 'string',
-        enum: ['subtle', 'strong'],
-        description: 'subtle (default) keeps more of the source image; strong changes more',
-      },
-      aspect: { type: 'string', enum: Object.keys(ASPECTS) },
+  parameters: fields(['source_file_id', 'instruction'], {
+    source_file_id: { type: 'string', description: "The image's file id (f_…) from the chat" },
+    instruction: { type: 'string', description: 'What should change' },
+    keep: { type: 'string', description: 'What must stay identical' },
+    variations: { type: 'integer', description: '1 to 4, default 4' },
+    strength: {
+      type: 'string',
+      enum: ['subtle', 'strong'],
+      description: 'subtle (default) keeps more of the source image; strong changes more',
     },
-    required: ['source_file_id', 'instruction'],
-  },
+    aspect: { type: 'string', enum: Object.keys(ASPECTS) },
+  }),
   label: ({ instruction }) => `Edit image: ${brief(instruction)}`,
   timeoutMs: EDIT_TIME,
   async run(args, ctx) {
@@ -151,24 +142,21 @@ const makeStory: ToolDefinition = {
   risk: 'read',
   description:
     "Turn an idea, a chat answer or a report into a short story video. Crouton writes the script and scene list, each scene is made as a video clip in parallel with one locked look, the owner's cloned voice narrates it scene by scene, and the interface assembles the clips into one captioned video posted in this chat. Any single scene can be remade without redoing the rest. Use it when the user asks for a story video, a narrated video, or to make something a video. At most 10 scenes of 3 to 10 seconds.",
-  parameters: {
-    type: 'object',
-    properties: {
-      topic: { type: 'string', description: 'The idea' },
-      source_text: {
-        type: 'string',
-        description: 'The full text to narrate, a report or an answer; used instead of the topic',
-      },
-      from_chat: { type: 'boolean', description: 'Use the last answer of this chat' },
-      target_seconds: { type: 'integer', description: `${TARGETS.join(', ')}; default 60` },
-      voice: {
-        type: 'string',
-        enum: ['myvoice', 'silent'],
-        description: "Default myvoice, the owner's cloned voice",
-      },
-      captions: { type: 'boolean', description: 'Default true' },
+  parameters: fields([], {
+    topic: { type: 'string', description: 'The idea' },
+    source_text: {
+      type: 'string',
+      description: 'The full text to narrate, a report or an answer; used instead of the topic',
     },
-  },
+    from_chat: { type: 'boolean', description: 'Use the last answer of this chat' },
+    target_seconds: { type: 'integer', description: `${TARGETS.join(', ')}; default 60` },
+    voice: {
+      type: 'string',
+      enum: ['myvoice', 'silent'],
+      description: "Default myvoice, the owner's cloned voice",
+    },
+    captions: { type: 'boolean', description: 'Default true' },
+  }),
   label: ({ topic, source_text }) =>
     `Make story video: ${optionalText(topic || source_text || 'from this chat').slice(0, LABEL_LENGTH)}`,
   async run(args, { app, chatId, owner }) {

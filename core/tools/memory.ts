@@ -4,7 +4,7 @@ import { STATUSES } from '../../common/memory.ts'
 import { memberIn } from '../../common/owners.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { oneOf, optionalText, textArgument, textParameters } from './arguments.ts'
+import { fields, oneOf, optionalText, textArgument, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { galleryTools } from './gallery.ts'
 import { saveDraft, saveOnProfiles, whoseProfiles, withDraft, withNames } from './memory-drafts.ts'
@@ -21,11 +21,10 @@ export const memoryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Save a short fact or preference about the user for future chats (shown in every system prompt). Use only when the user asks you to remember something or states a lasting preference.',
-    parameters: {
-      type: 'object',
-      properties: { ...textParameters('fact'), person: { type: 'string', description: WHOSE_FACT } },
-      required: ['fact'],
-    },
+    parameters: fields(['fact'], {
+      ...textParameters('fact'),
+      person: { type: 'string', description: WHOSE_FACT },
+    }),
     label: ({ fact }) => `Remember: ${fact ?? ''}`,
     async run(args, ctx) {
       const { about, question } = whoseProfiles(args, ctx)
@@ -43,11 +42,7 @@ export const memoryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Propose a fact for the assistant to remember. It arrives as a Draft in chat and in Memory Center and only becomes active after Approve.',
-    parameters: {
-      type: 'object',
-      properties: textParameters('fact', 'scope', 'project_id'),
-      required: ['fact'],
-    },
+    parameters: fields(['fact'], textParameters('fact', 'scope', 'project_id')),
     label: ({ fact }) => `Propose memory: ${fact ?? ''}`,
     async run(args, ctx) {
       const { deduped, entry } = saveDraft(args, ctx, 'assistant')
@@ -61,7 +56,7 @@ export const memoryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'List saved memories (active, drafts and paused) with scope, source chat and use counts. Read-only.',
-    parameters: { type: 'object', properties: textParameters('query', 'scope', 'status') },
+    parameters: fields([], textParameters('query', 'scope', 'status')),
     label: () => 'List memories',
     async run({ query, scope, status }, ctx) {
       const filter = { scope: oneOf(SCOPES, scope), status: oneOf(STATUSES, status) }
@@ -81,13 +76,10 @@ export const memoryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'List bookmarked (saved) messages across chats, with chat title, snippet, note, tags, highlights and pinned state. Use it to cite or reuse a saved answer, code snippet or decision without re-asking. Never returns anything but bookmark metadata and short snippets.',
-    parameters: {
-      type: 'object',
-      properties: {
-        q: { type: 'string', description: 'Search text to filter bookmarks' },
-        tag: { type: 'string', description: 'Tag to filter by' },
-      },
-    },
+    parameters: fields([], {
+      q: { type: 'string', description: 'Search text to filter bookmarks' },
+      tag: { type: 'string', description: 'Tag to filter by' },
+    }),
     label: ({ tag }) => (tag ? `Saved messages tagged ${tag}` : 'Saved messages'),
     async run({ q, tag }, ctx) {
       const rows = isNobody(ctx)

@@ -5,7 +5,7 @@ import { asText, lines, oneLine, upperFirst } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { cleanFact, PERSON_FIELDS, type PersonInput } from '../people/input.ts'
 import { newProfile } from '../people/profiles.ts'
-import { changesIn, textParameters } from './arguments.ts'
+import { changesIn, fields, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { IS_USER, saveDraft, saveOnProfiles, withDraft } from './memory-drafts.ts'
 
@@ -20,7 +20,7 @@ export const peopleTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'List people profiles the assistant remembers, optionally searching by name, relationship, organization or role. Never returns secrets.',
-    parameters: { type: 'object', properties: textParameters('query', 'search') },
+    parameters: fields([], textParameters('query', 'search')),
     label: (args) => (queryOf(args) ? `People: search "${queryOf(args)}"` : 'People: list'),
     run: async (args, ctx) => listed(queryOf(args), ctx),
   },
@@ -29,7 +29,7 @@ export const peopleTools: ToolDefinition[] = [
     category: 'memory',
     risk: 'read',
     description: 'Get one people profile by id or name, with its facts and contact details.',
-    parameters: { type: 'object', properties: textParameters('id', 'name') },
+    parameters: fields([], textParameters('id', 'name')),
     label: (args) => `People: get ${shownKey(args)}`,
     async run(args, ctx) {
       const { app, owner } = ctx
@@ -47,23 +47,10 @@ export const peopleTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Create or update a people profile, deduplicating by normalized name. Give a fact to save about them; low-confidence facts are proposed for confirmation instead of being saved.',
-    parameters: {
-      type: 'object',
-      properties: {
-        ...textParameters(
-          'name',
-          'fact',
-          'text',
-          'relationship',
-          'org',
-          'organization',
-          ...DETAILS,
-          'source',
-        ),
-        confidence: { type: 'number' },
-      },
-      required: ['name'],
-    },
+    parameters: fields(['name'], {
+      ...textParameters('name', 'fact', 'text', 'relationship', 'org', 'organization', ...DETAILS, 'source'),
+      confidence: { type: 'number' },
+    }),
     label: ({ name }) => `Remember person: ${name ?? ''}`,
     async run(args, ctx) {
       const { app, owner } = ctx
@@ -86,10 +73,7 @@ export const peopleTools: ToolDefinition[] = [
     risk: 'write',
     description:
       'Correct a people profile by id or name (relationship, organization, role, contact, notes). new_name corrects the name, fact adds a fact, remove_fact takes out one that is wrong or no longer true.',
-    parameters: {
-      type: 'object',
-      properties: textParameters('id', 'name', 'new_name', ...FIELDS, 'fact', 'remove_fact'),
-    },
+    parameters: fields([], textParameters('id', 'name', 'new_name', ...FIELDS, 'fact', 'remove_fact')),
     label: (args) => `Update person: ${shownKey(args)}`,
     summary: changeSummary,
     async run(args, ctx) {
@@ -107,7 +91,7 @@ export const peopleTools: ToolDefinition[] = [
     risk: 'write',
     description:
       'Forget a person: hard-deletes their profile and all facts about them. Use only when the user asks to forget someone.',
-    parameters: { type: 'object', properties: textParameters('id', 'name') },
+    parameters: fields([], textParameters('id', 'name')),
     label: (args) => `Forget person: ${shownKey(args)}`,
     summary: (args, ctx) => `Forget ${nameOf(keyOf(args), ctx)} and all facts about them`,
     async run(args, { app, owner }) {
@@ -123,11 +107,10 @@ export const peopleTools: ToolDefinition[] = [
     risk: 'write',
     description:
       'Merge duplicate people profiles: merge the source profile into the target profile, keeping the newest last-seen date and all facts, then remove the duplicate.',
-    parameters: {
-      type: 'object',
-      properties: textParameters('from_id', 'into_id', 'source_id', 'target_id'),
-      required: ['from_id', 'into_id'],
-    },
+    parameters: fields(
+      ['from_id', 'into_id'],
+      textParameters('from_id', 'into_id', 'source_id', 'target_id'),
+    ),
     label: (args) => `Merge people into ${args.into_id || args.target_id || ''}`,
     summary: (args, ctx) =>
       `Merge ${nameOf(args.from_id || args.source_id, ctx)} into ${nameOf(args.into_id || args.target_id, ctx)}`,

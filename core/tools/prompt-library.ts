@@ -5,7 +5,7 @@ import { placeholderOf } from '../../common/prompt-library/variables.ts'
 import { checked, is } from '../../common/shape.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { TEMPLATE_INPUT } from '../prompt-library/fields.ts'
-import { optionalText, TEXT_LIST, textParameters } from './arguments.ts'
+import { fields, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
 
 export const promptLibraryTools: ToolDefinition[] = [
   {
@@ -14,14 +14,11 @@ export const promptLibraryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       "List or search saved prompt templates (the Prompt Library). Returns titles, shortcuts (/name), tags and {{variables}}. Never returns another person's private templates. Use it to suggest a template; render one with prompt_template_use.",
-    parameters: {
-      type: 'object',
-      properties: {
-        ...textParameters('query', 'project_id', 'tag'),
-        scope: { type: 'string', description: 'all, mine, org or private' },
-        favorite: { type: 'boolean' },
-      },
-    },
+    parameters: fields([], {
+      ...textParameters('query', 'project_id', 'tag'),
+      scope: { type: 'string', description: 'all, mine, org or private' },
+      favorite: { type: 'boolean' },
+    }),
     label: () => 'Prompt library: list',
     async run({ query, scope, project_id, tag, favorite }, { app, owner }) {
       const filters = { query: optionalText(query), tag: optionalText(tag), favorite: favorite === true }
@@ -42,17 +39,13 @@ export const promptLibraryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Render a saved prompt template with {{variable}} values and record one use. Returns the finished text to send; every variable must be given.',
-    parameters: {
-      type: 'object',
-      properties: {
-        ...textParameters('id'),
-        values: {
-          type: 'object',
-          description: 'Map of variable name to value, e.g. {"client": "Acme", "date": "2026-11-06"}',
-        },
+    parameters: fields(['id'], {
+      ...textParameters('id'),
+      values: {
+        type: 'object',
+        description: 'Map of variable name to value, e.g. {"client": "Acme", "date": "2026-11-06"}',
       },
-      required: ['id'],
-    },
+    }),
     label: ({ id }) => `Template: use ${id ?? ''}`,
     async run(args, { app, owner, chatId }) {
       const values = checked(is.map(is.plain), args.values ?? {}, 'values')
@@ -70,20 +63,16 @@ export const promptLibraryTools: ToolDefinition[] = [
     risk: 'write',
     description:
       "Save the current chat's last user message (or given body) as a reusable prompt template with {{variable}} placeholders, tags and scope (private or org-shared).",
-    parameters: {
-      type: 'object',
-      properties: {
-        ...textParameters('title', 'shortcut', 'project_id'),
-        body: {
-          type: 'string',
-          description: 'Template text; defaults to the last user message in this chat',
-        },
-        tags: TEXT_LIST,
-        scope: { type: 'string', enum: ['private', 'org'] },
-        starter_mode: { type: 'string', enum: STARTER_MODES },
+    parameters: fields(['title'], {
+      ...textParameters('title', 'shortcut', 'project_id'),
+      body: {
+        type: 'string',
+        description: 'Template text; defaults to the last user message in this chat',
       },
-      required: ['title'],
-    },
+      tags: TEXT_LIST,
+      scope: { type: 'string', enum: ['private', 'org'] },
+      starter_mode: { type: 'string', enum: STARTER_MODES },
+    }),
     label: ({ title }) => `Save template: ${title ?? ''}`,
     async run(
       { title, body: given, shortcut, tags, scope, project_id: projectId, starter_mode: starterMode },

@@ -7,7 +7,7 @@ import type { CallerContext, ToolArgs, ToolDefinition } from '../../common/tools
 import { listPullRequests, listRepos } from '../code-host/github-rest.ts'
 import { buildReviewPayload, describePayload, postReview } from '../code-host/post-review.ts'
 import { runReviewForPR } from '../code-host/review-runs.ts'
-import { textParameters, wholeArgument } from './arguments.ts'
+import { fields, textParameters, wholeArgument } from './arguments.ts'
 
 const REVIEW_TIMEOUT = 600_000
 const POST_TIMEOUT = 120_000
@@ -49,7 +49,7 @@ export const pullRequestTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'List the GitHub repos visible to the connected GitHub account (gh CLI on desktop, the org saved token in web mode).',
-    parameters: { type: 'object', properties: { page: { type: 'integer' } } },
+    parameters: fields([], { page: { type: 'integer' } }),
     label: () => 'GitHub: list repos',
     async run({ page }, { app }) {
       const repos = await listRepos(app, wholeArgument(page, 1, 1))
@@ -64,7 +64,7 @@ export const pullRequestTools: ToolDefinition[] = [
     category: 'github',
     risk: 'read',
     description: 'List open pull requests for a GitHub repo.',
-    parameters: { type: 'object', properties: REPO, required: ['owner', 'repo'] },
+    parameters: fields(['owner', 'repo'], REPO),
     label: (args) => `PRs: ${repoName(args)}`,
     async run(args, { app }) {
       const lines = (await listPullRequests(app, refOf(args))).map(
@@ -80,7 +80,7 @@ export const pullRequestTools: ToolDefinition[] = [
     risk: 'agents',
     description:
       'Review a pull request diff with a Crouton lens swarm (correctness, security, edge cases) plus a verifier, returning severity-ranked findings tied to file:line. Nothing is posted to GitHub.',
-    parameters: { type: 'object', properties: PULL_REQUEST, required: ['owner', 'repo', 'number'] },
+    parameters: fields(['owner', 'repo', 'number'], PULL_REQUEST),
     label: (args) => `Review PR #${asText(args.number)}: ${repoName(args)}`,
     timeoutMs: REVIEW_TIMEOUT,
     async run(args, ctx) {
@@ -102,15 +102,11 @@ export const pullRequestTools: ToolDefinition[] = [
     risk: 'remote',
     description:
       'Post a PR review to GitHub (inline comments + summary). Only runs after the user clicks Allow on the approval card; a Deny posts nothing. By default posts as COMMENT, never approves or merges.',
-    parameters: {
-      type: 'object',
-      properties: {
-        ...PULL_REQUEST,
-        ...textParameters('review_id', 'summary'),
-        event: { type: 'string', enum: REVIEW_EVENTS },
-      },
-      required: ['owner', 'repo', 'number'],
-    },
+    parameters: fields(['owner', 'repo', 'number'], {
+      ...PULL_REQUEST,
+      ...textParameters('review_id', 'summary'),
+      event: { type: 'string', enum: REVIEW_EVENTS },
+    }),
     label: (args) => `Post review: ${pullRequestName(refOf(args))}`,
     summary: (args, ctx) =>
       `Post a review on ${repoName(args)} PR #${refOf(args).number} (inline comments + summary). Nothing is posted until you Allow.${ctx ? `\n\n${whatIsPosted(args, ctx)}` : ''}`,

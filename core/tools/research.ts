@@ -7,7 +7,7 @@ import { refreshDeepResearch } from '../research/refresh.ts'
 import { listDeepResearch, reportOf, stopDeepResearch } from '../research/research.ts'
 import type { ResearchRun } from '../research/run.ts'
 import { ownUploads } from './agents/shared.ts'
-import { TEXT_LIST, textParameters } from './arguments.ts'
+import { fields, TEXT_LIST, textParameters } from './arguments.ts'
 import { BY_ID, callerOf, contextPathsOf, newStudy } from './studies.ts'
 
 const LABEL_LENGTH = 50
@@ -19,16 +19,12 @@ const deepResearch: ToolDefinition = {
   timeoutMs: 2 * MINUTE,
   description:
     'Deep research, for questions that need more than a quick search: the question becomes a plan that the user approves, then a Crouton swarm gathers sources, a verifier drops unsupported claims and a writer produces one cited report (numbered [n] citations, bibliography, conflicts and confidence), saved to the Research Library. Returns at once with the plan; the report is posted in this chat when done.',
-  parameters: {
-    type: 'object',
-    properties: {
-      name: { type: 'string', description: 'Short name for the report' },
-      goal: { type: 'string', description: 'The question, in full (the agents cannot see this chat)' },
-      context_paths: { ...TEXT_LIST, description: 'Folders or files on this PC that the agents get' },
-      attachment_ids: { ...TEXT_LIST, description: 'Upload ids (f_...) that the agents get' },
-    },
-    required: ['goal'],
-  },
+  parameters: fields(['goal'], {
+    name: { type: 'string', description: 'Short name for the report' },
+    goal: { type: 'string', description: 'The question, in full (the agents cannot see this chat)' },
+    context_paths: { ...TEXT_LIST, description: 'Folders or files on this PC that the agents get' },
+    attachment_ids: { ...TEXT_LIST, description: 'Upload ids (f_...) that the agents get' },
+  }),
   label: ({ name, goal }) => `Deep research: ${cutLine(name || goal, LABEL_LENGTH)}`,
   async run(args, ctx) {
     const { id, name } = ctx.app.research.start(await createRun(args, ctx))
@@ -121,7 +117,7 @@ const expand: ToolDefinition = {
   timeoutMs: 10 * MINUTE,
   description:
     'Expand one section of a saved deep research report from its dossier. Only the writer runs, for that section.',
-  parameters: { type: 'object', properties: textParameters('id', 'section'), required: ['id', 'section'] },
+  parameters: fields(['id', 'section'], textParameters('id', 'section')),
   label: ({ section }) => `Expand ${asText(section)}`,
   async run({ id, section }, ctx) {
     const run = await reportOf(ctx.app.research, id, callerOf(ctx))

@@ -3,7 +3,7 @@ import { type CalendarOccurrence, comingRun, type ScheduleRecord } from '../../c
 import { wholeDaysOf } from '../../common/schedules/whole-days.ts'
 import { dateIn } from '../../common/schedules/zones.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { optionalText, textParameters } from './arguments.ts'
+import { fields, optionalText, textParameters } from './arguments.ts'
 import { dayIn, zoneOf } from './days.ts'
 import { findByWords } from './find-by-words.ts'
 
@@ -15,7 +15,7 @@ export const scheduleList: ToolDefinition = {
   risk: 'read',
   description:
     'List scheduled tasks and reminders with their next run times. query keeps those whose title or text holds its words. from and to (dates such as 2027-01-15) list everything in the calendar on these days, repeats included.',
-  parameters: { type: 'object', properties: textParameters('query', 'from', 'to') },
+  parameters: fields([], textParameters('query', 'from', 'to')),
   label: () => 'List schedules',
   async run(args, ctx) {
     const all = ctx.app.schedules.list({ owner: ctx.owner })

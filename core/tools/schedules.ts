@@ -11,7 +11,7 @@ import { asText, comparable, lines, oneLine, splitAt, upperFirst } from '../../c
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { SCHEDULE_INPUT, type ScheduleInput, seriesOf, validateSchedule } from '../schedules/validate.ts'
 import { toolGroupsOf } from './agents/shared.ts'
-import { TEXT_LIST, textArgument, textParameters } from './arguments.ts'
+import { fields, TEXT_LIST, textArgument, textParameters } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
 import { modelNamed } from './model-named.ts'
 import { lineOf, nextRun, scheduleList, timeText } from './schedule-list.ts'
@@ -35,11 +35,7 @@ const AT_CREATION = {
   notify: { type: 'boolean' },
 }
 
-const withId = (more = {}) => ({
-  type: 'object',
-  properties: { ...textParameters('id'), ...more },
-  required: ['id'],
-})
+const withId = (more = {}) => fields(['id'], { ...textParameters('id'), ...more })
 
 /** An id tells the person nothing, so the question names the schedule. */
 const summary: ToolDefinition['summary'] = ({ id, ...change }, ctx) => {
@@ -88,7 +84,7 @@ export const scheduleTools: ToolDefinition[] = [
     keepsOrder: true,
     description:
       'Create a scheduled task or reminder in plain language. Recurrence: once (recurrence {kind:"once", at:"2027-01-15T18:30"}, in the user\'s time), daily/weekdays/weekly ({kind, time:"08:00", weekdays:[1..5]}), monthly ({kind, monthDay}), or interval ({kind:"interval", intervalMinutes>=15}). What repeats may begin later (at: its first time). kind: chat (runs the prompt as a chat turn), agent (spawns a background agent), reminder (posts a reminder), event (plain calendar event). Timezone defaults to the user\'s; the schedule stores it. Creating a schedule that acts on the PC asks under the approval policy.',
-    parameters: { type: 'object', properties: AT_CREATION, required: ['title', 'prompt'] },
+    parameters: fields(['title', 'prompt'], AT_CREATION),
     label: ({ title }) => `Schedule: ${title ?? ''}`,
     summary: newSummary,
     async run(args, ctx) {

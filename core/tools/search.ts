@@ -5,7 +5,7 @@ import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { readableChat } from '../search/chat-search.ts'
-import { oneOf, optionalText, textParameters, wholeArgument } from './arguments.ts'
+import { fields, oneOf, optionalText, textParameters, wholeArgument } from './arguments.ts'
 import { dayAt, dayIn, zoneOf } from './days.ts'
 
 const USUAL_RESULTS = 20
@@ -29,16 +29,12 @@ export const searchTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Search every saved chat, agent report, uploaded file, playbook and project on this PC (offline, local index). Use it to find past work instead of re-asking. from and to (dates such as 2027-01-15) keep what is from these days.',
-    parameters: {
-      type: 'object',
-      properties: {
-        query: { type: 'string' },
-        type: { type: 'string', enum: [...SEARCH_TYPES] },
-        limit: { type: 'integer' },
-        ...textParameters('from', 'to'),
-      },
-      required: ['query'],
-    },
+    parameters: fields(['query'], {
+      query: { type: 'string' },
+      type: { type: 'string', enum: [...SEARCH_TYPES] },
+      limit: { type: 'integer' },
+      ...textParameters('from', 'to'),
+    }),
     label: ({ query }) => `Search everything: ${optionalText(query)}`,
     async run(args, ctx) {
       const { app, owner } = ctx

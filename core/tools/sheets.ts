@@ -11,7 +11,7 @@ import { exportText, profileText, queryText } from '../sheets/reports.ts'
 import { querySheet, querySheetAt, type SheetAnswer } from '../sheets/sheets.ts'
 import { AGG_FNS } from '../sheets/statistics.ts'
 import { canUseFile, savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
-import { optionalText, textParameters } from './arguments.ts'
+import { fields, optionalText, textParameters } from './arguments.ts'
 import { attachedId, nameInChat } from './attached-file.ts'
 import { fileIdOf } from './documents.ts'
 
@@ -33,7 +33,7 @@ const CELL = { anyOf: [{ type: 'string' }, { type: 'number' }] }
 
 const conditions = (op: object, value: object) => ({
   type: 'array',
-  items: { type: 'object', properties: { col: { type: 'string' }, op, value }, required: ['col', 'op'] },
+  items: fields(['col', 'op'], { col: { type: 'string' }, op, value }),
 })
 
 export const sheetTools: ToolDefinition[] = [
@@ -43,11 +43,7 @@ export const sheetTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Profile a CSV/TSV/XLSX file, uploaded or on this PC: its sheets, row and column counts, per-column inferred type (integer, float, date, boolean, text), missing counts and numeric stats. Use this first for any spreadsheet question; cite its row counts.',
-    parameters: {
-      type: 'object',
-      properties: { file_id: FILE_ID, sheet: SHEET_NAME },
-      required: ['file_id'],
-    },
+    parameters: fields(['file_id'], { file_id: FILE_ID, sheet: SHEET_NAME }),
     label: ({ file_id }) => `Profile sheet ${file_id ?? ''}`,
     async run(args, ctx) {
       const answer = await ask(args, { sheet: args.sheet, limit: PROFILE_ROWS }, ctx)
@@ -61,35 +57,27 @@ export const sheetTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Filter, group-by, aggregate (sum/count/avg/min/max/median/stddev), sort, limit, pivot and IQR outliers on a CSV/TSV/XLSX file, computed deterministically. Returns a capped 200-row result table plus chart points. This is the only source of numbers for spreadsheet questions: never do arithmetic from a raw dump.',
-    parameters: {
-      type: 'object',
-      properties: {
-        file_id: FILE_ID,
-        sheet: SHEET_NAME,
-        where: conditions(
-          { type: 'string', enum: OPERATORS },
-          { ...CELL, description: 'string or number; a day as 2025-03-31, a month as 2025-03' },
-        ),
-        q: { type: 'string', description: 'Free-text search across all cells' },
-        group_by: { type: 'array', items: { type: 'string' }, description: 'Column names' },
-        aggregations: {
-          type: 'array',
-          items: {
-            type: 'object',
-            properties: { col: { type: 'string' }, fn: { type: 'string', enum: AGG_FNS } },
-            required: ['fn'],
-          },
-        },
-        sort_by: { type: 'string', description: 'A column, or an aggregate such as sum_Revenue' },
-        sort_dir: { type: 'string', enum: ['asc', 'desc'] },
-        limit: { type: 'integer' },
-        offset: { type: 'integer' },
-        pivot: { type: 'object', properties: textParameters('rowCol', 'colCol', 'valueCol', 'agg') },
-        outliers_col: { type: 'string', description: 'Numeric column for IQR outlier detection' },
-        chart_type: { type: 'string', enum: ['bar', 'line'] },
+    parameters: fields(['file_id'], {
+      file_id: FILE_ID,
+      sheet: SHEET_NAME,
+      where: conditions(
+        { type: 'string', enum: OPERATORS },
+        { ...CELL, description: 'string or number; a day as 2025-03-31, a month as 2025-03' },
+      ),
+      q: { type: 'string', description: 'Free-text search across all cells' },
+      group_by: { type: 'array', items: { type: 'string' }, description: 'Column names' },
+      aggregations: {
+        type: 'array',
+        items: fields(['fn'], { col: { type: 'string' }, fn: { type: 'string', enum: AGG_FNS } }),
       },
-      required: ['file_id'],
-    },
+      sort_by: { type: 'string', description: 'A column, or an aggregate such as sum_Revenue' },
+      sort_dir: { type: 'string', enum: ['asc', 'desc'] },
+      limit: { type: 'integer' },
+      offset: { type: 'integer' },
+      pivot: fields([], textParameters('rowCol', 'colCol', 'valueCol', 'agg')),
+      outliers_col: { type: 'string', description: 'Numeric column for IQR outlier detection' },
+      chart_type: { type: 'string', enum: ['bar', 'line'] },
+    }),
     label: ({ file_id }) => `Query sheet ${file_id ?? ''}`,
     async run(args, ctx) {
       const answer = await ask(args, specFromArgs(args), ctx)
@@ -102,20 +90,16 @@ export const sheetTools: ToolDefinition[] = [
     risk: 'write',
     description:
       'Run a sheet query and download the result as a cleaned CSV file (formula-injection escaped). Use when the user wants the filtered/grouped data as a file.',
-    parameters: {
-      type: 'object',
-      properties: {
-        ...textParameters('file_id', 'sheet', 'q', 'sort_by', 'sort_dir', 'outliers_col', 'chart_type'),
-        where: conditions({ type: 'string' }, CELL),
-        group_by: { type: 'array', items: { type: 'string' } },
-        // Some providers refuse a list that does not say what it holds.
-        aggregations: { type: 'array', items: { type: 'object' } },
-        limit: { type: 'integer' },
-        pivot: { type: 'object' },
-        filename: { type: 'string', description: 'Output CSV name (default: <file>-export.csv)' },
-      },
-      required: ['file_id'],
-    },
+    parameters: fields(['file_id'], {
+      ...textParameters('file_id', 'sheet', 'q', 'sort_by', 'sort_dir', 'outliers_col', 'chart_type'),
+      where: conditions({ type: 'string' }, CELL),
+      group_by: { type: 'array', items: { type: 'string' } },
+      // Some providers refuse a list that does not say what it holds.
+      aggregations: { type: 'array', items: { type: 'object' } },
+      limit: { type: 'integer' },
+      pivot: { type: 'object' },
+      filename: { type: 'string', description: 'Output CSV name (default: <file>-export.csv)' },
+    }),
     label: ({ file_id }) => `Export sheet ${file_id ?? ''}`,
     summary: ({ file_id }, ctx) => `Export queried rows from ${nameInChat(file_id, ctx)} as a CSV download`,
     async run(args, ctx) {

@@ -1,18 +1,15 @@
 import { type Site, siteTemplates } from '../../common/sites.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
-import { TEXT_LIST, textParameters } from './arguments.ts'
+import { fields, TEXT_LIST, textParameters } from './arguments.ts'
 
 /** The site is saved also after a time-out, so a model that tried again would build a second one. */
 const BUILD_TIMEOUT_MS = 15 * 60_000
 const PUBLISH_TIMEOUT_MS = 10 * 60_000
 
 /** The parameters of a tool that works on one site; it needs all of them. */
-const ofSite = (more: Record<string, object> = {}) => ({
-  type: 'object',
-  properties: { ...textParameters('site_id'), ...more },
-  required: ['site_id', ...Object.keys(more)],
-})
+const ofSite = (more: Record<string, object> = {}) =>
+  fields(['site_id', ...Object.keys(more)], { ...textParameters('site_id'), ...more })
 
 const lineOf = ({ id, name, currentVersion, template, publishedRepo }: Site) =>
   `- ${id} "${name}" v${currentVersion} (${template})${publishedRepo ? ` -> ${publishedRepo}` : ''}`
@@ -43,16 +40,12 @@ export const siteTools: ToolDefinition[] = [
     risk: 'write',
     description:
       'Build a complete static landing page from a name and one-sentence goal. Writes index.html, styles.css and app.js (version 1) and shows a live preview in the Sites panel.',
-    parameters: {
-      type: 'object',
-      properties: {
-        ...textParameters('name', 'goal'),
-        template: { type: 'string', description: siteTemplates.join(', ') },
-        color: { type: 'string' },
-        pages: TEXT_LIST,
-      },
-      required: ['name', 'goal'],
-    },
+    parameters: fields(['name', 'goal'], {
+      ...textParameters('name', 'goal'),
+      template: { type: 'string', description: siteTemplates.join(', ') },
+      color: { type: 'string' },
+      pages: TEXT_LIST,
+    }),
     label: ({ name }) => `Build site: ${asText(name)}`,
     timeoutMs: BUILD_TIMEOUT_MS,
     async run(args, { app, owner, signal }) {
@@ -68,7 +61,7 @@ export const siteTools: ToolDefinition[] = [
     category: 'pc',
     risk: 'read',
     description: 'List landing pages built in the Sites panel.',
-    parameters: { type: 'object', properties: {} },
+    parameters: fields([], {}),
     label: () => 'List sites',
     run: async (_, { app, owner }) => listOf(app.sites.list(owner)),
   },

@@ -9,13 +9,13 @@ import { existing, isFolder } from '../pc/existing-file.ts'
 import { resolvePath } from '../pc/paths.ts'
 import type { Live, StudyRun } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
-import { textsOf, wholeArgument } from './arguments.ts'
+import { fields, textsOf, wholeArgument } from './arguments.ts'
 import { uploadNamed } from './pc/read-file.ts'
 
 const NAME_LENGTH = 60
 
 /** The parameters of a tool that shows or stops runs. */
-export const BY_ID = { type: 'object', properties: { id: { type: 'string' } } }
+export const BY_ID = fields([], { id: { type: 'string' } })
 
 /** Whose runs the caller reaches, and whose a new one is: in an organisation, always somebody's. */
 export const callerOf = (ctx: ToolContext) => memberIn(ctx.app, ctx.app.approvals.ownerOf(ctx))

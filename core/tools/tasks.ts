@@ -4,7 +4,7 @@ import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText, comparable } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { assertKept } from '../tasks/task-store.ts'
-import { NEEDS_ID, textParameters, textsOf } from './arguments.ts'
+import { fields, NEEDS_ID, textParameters, textsOf } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
 
 const LABEL_LENGTH = 60
@@ -17,14 +17,11 @@ export const taskTools: ToolDefinition[] = [
     risk: 'read',
     description:
       "The user's whole to-do list: what is suggested or open, from every chat. It can be narrowed to one chat, or to what is due today or overdue, and show what is done.",
-    parameters: {
-      type: 'object',
-      properties: {
-        status: { type: 'string', enum: ['suggested', 'open', 'done', 'all'] },
-        when: { type: 'string', enum: ['today', 'overdue', 'all'] },
-        ...textParameters('chat_id'),
-      },
-    },
+    parameters: fields([], {
+      status: { type: 'string', enum: ['suggested', 'open', 'done', 'all'] },
+      when: { type: 'string', enum: ['today', 'overdue', 'all'] },
+      ...textParameters('chat_id'),
+    }),
     label: () => 'List tasks',
     async run({ status, when, chat_id }, ctx) {
       const today = todayOf(ctx)
@@ -45,14 +42,10 @@ export const taskTools: ToolDefinition[] = [
     category: 'memory',
     risk: 'read',
     description: 'Add a to-do by hand to this chat (or another chat you name).',
-    parameters: {
-      type: 'object',
-      properties: {
-        ...textParameters('text', 'chat_id'),
-        due_hint: { type: 'string', description: 'e.g. today, tomorrow, on Friday, 2026-11-07' },
-      },
-      required: ['text'],
-    },
+    parameters: fields(['text'], {
+      ...textParameters('text', 'chat_id'),
+      due_hint: { type: 'string', description: 'e.g. today, tomorrow, on Friday, 2026-11-07' },
+    }),
     label: ({ text }) => `Add task: ${asText(text).slice(0, LABEL_LENGTH)}`,
     async run({ text, chat_id, ...when }, ctx) {
       const { app } = ctx

@@ -1,7 +1,7 @@
 import { asText, comparable } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { LEVELS, masteryPercent, type QuizQuestion, type TutorTrack } from '../../common/tutor.ts'
-import { textParameters } from './arguments.ts'
+import { fields, textParameters } from './arguments.ts'
 
 /** For tools that wait for a model. Whoever is told of a time-out while a track is being planned makes a second. */
 const PATIENCE_MS = 600_000
@@ -15,14 +15,11 @@ export const tutorTools: ToolDefinition[] = [
     timeoutMs: PATIENCE_MS,
     description:
       'List or create a tutor track (goal, level, deadline). Tracks persist mastery per concept across chats.',
-    parameters: {
-      type: 'object',
-      properties: {
-        action: { type: 'string', enum: ['list', 'create'] },
-        ...textParameters('title', 'goal', 'deadline'),
-        level: { type: 'string', enum: LEVELS },
-      },
-    },
+    parameters: fields([], {
+      action: { type: 'string', enum: ['list', 'create'] },
+      ...textParameters('title', 'goal', 'deadline'),
+      level: { type: 'string', enum: LEVELS },
+    }),
     label: ({ action, goal, title }) =>
       action === 'create' ? `Create tutor track: ${asText(goal || title)}` : 'List tutor tracks',
     async run({ action, title, goal, level, deadline }, { app, owner, chatId, signal }) {
@@ -40,11 +37,7 @@ export const tutorTools: ToolDefinition[] = [
     risk: 'read',
     timeoutMs: PATIENCE_MS,
     description: 'Generate a short quiz for a tutor track.',
-    parameters: {
-      type: 'object',
-      properties: { track_id: TRACK, count: { type: 'integer' } },
-      required: ['track_id'],
-    },
+    parameters: fields(['track_id'], { track_id: TRACK, count: { type: 'integer' } }),
     label: ({ track_id }) => `Quiz for tutor track ${asText(track_id)}`,
     async run({ track_id, count }, ctx) {
       const { questions } = await ctx.app.tutor.generateQuiz(ownTrack(track_id, ctx), count, ctx.signal)
@@ -57,16 +50,12 @@ export const tutorTools: ToolDefinition[] = [
     risk: 'write',
     timeoutMs: PATIENCE_MS,
     description: 'Grade an answer for a tutor concept and update its mastery and due date.',
-    parameters: {
-      type: 'object',
-      properties: {
-        track_id: TRACK,
-        ...textParameters('answer', 'expected'),
-        concept_id: { type: 'string', description: "The concept's id or name" },
-        correct: { type: 'boolean' },
-      },
-      required: ['track_id', 'concept_id', 'answer'],
-    },
+    parameters: fields(['track_id', 'concept_id', 'answer'], {
+      track_id: TRACK,
+      ...textParameters('answer', 'expected'),
+      concept_id: { type: 'string', description: "The concept's id or name" },
+      correct: { type: 'boolean' },
+    }),
     label: ({ concept_id }) => `Grade tutor answer for ${asText(concept_id)}`,
     async run({ track_id, concept_id, answer, expected, correct }, ctx) {
       const marking = { expected, correct, signal: ctx.signal }

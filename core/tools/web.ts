@@ -10,7 +10,7 @@ import { fetchWeb } from '../web/fetch.ts'
 import { openPage } from '../web/fetch-page.ts'
 import { refuseOwnAddress, request } from '../web/request.ts'
 import { searchWeb } from '../web/search.ts'
-import { optionalText, wholeArgument } from './arguments.ts'
+import { fields, optionalText, wholeArgument } from './arguments.ts'
 
 const MAX_HITS = 20
 const USUAL_HITS = 8
@@ -54,14 +54,10 @@ export const webTools: ToolDefinition[] = [
     risk: 'web',
     description:
       'Search the web from this PC (free). Returns titles, URLs and snippets. Follow up with web_fetch to read pages.',
-    parameters: {
-      type: 'object',
-      properties: {
-        query: { type: 'string', description: 'Search query' },
-        max_results: { type: 'integer', description: 'How many results (1-20, default 8)' },
-      },
-      required: ['query'],
-    },
+    parameters: fields(['query'], {
+      query: { type: 'string', description: 'Search query' },
+      max_results: { type: 'integer', description: 'How many results (1-20, default 8)' },
+    }),
     label: ({ query }) => `Search: ${optionalText(query)}`,
     // With thousands of agents a search may stand in line for long.
     timeoutMs: 30 * MINUTE,
@@ -78,18 +74,14 @@ export const webTools: ToolDefinition[] = [
     risk: 'web',
     description:
       'Fetch a URL from this PC and return its readable content as Markdown (HTML, JSON, text, PDF and Office files). Set render=true for pages that need JavaScript.',
-    parameters: {
-      type: 'object',
-      properties: {
-        url: { type: 'string' },
-        render: {
-          type: 'boolean',
-          description: 'Load in a real browser engine first (for JavaScript-heavy pages)',
-        },
-        max_chars: { type: 'integer', description: 'Maximum characters to return (default 40000)' },
+    parameters: fields(['url'], {
+      url: { type: 'string' },
+      render: {
+        type: 'boolean',
+        description: 'Load in a real browser engine first (for JavaScript-heavy pages)',
       },
-      required: ['url'],
-    },
+      max_chars: { type: 'integer', description: 'Maximum characters to return (default 40000)' },
+    }),
     label: ({ url }) => `Fetch: ${optionalText(url)}`,
     timeoutMs: 15 * MINUTE,
     async run(args, { app, signal }) {
@@ -103,15 +95,11 @@ export const webTools: ToolDefinition[] = [
     risk: 'web',
     description:
       'Open a URL in a hidden browser on this PC and return a screenshot so you can see the page layout, charts or images.',
-    parameters: {
-      type: 'object',
-      properties: {
-        url: { type: 'string' },
-        full_page: { type: 'boolean', description: 'Capture the whole scrolling page (up to ~8000px tall)' },
-        width: { type: 'integer', description: 'Viewport width in pixels (default 1280)' },
-      },
-      required: ['url'],
-    },
+    parameters: fields(['url'], {
+      url: { type: 'string' },
+      full_page: { type: 'boolean', description: 'Capture the whole scrolling page (up to ~8000px tall)' },
+      width: { type: 'integer', description: 'Viewport width in pixels (default 1280)' },
+    }),
     label: ({ url }) => `Screenshot: ${optionalText(url)}`,
     async run(args, { app }) {
       if (!app.bridge.renderPage) throw new Error('Screenshots need the desktop app.')
@@ -130,16 +118,12 @@ export const webTools: ToolDefinition[] = [
     risk: (args) => (methodOf(args) === 'GET' ? 'web' : 'write'),
     description:
       'Make a raw HTTP request from this PC to any API (GET/POST/PUT/PATCH/DELETE). Returns status, headers and body.',
-    parameters: {
-      type: 'object',
-      properties: {
-        method: { type: 'string', enum: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD'] },
-        url: { type: 'string' },
-        headers: { type: 'object', additionalProperties: { type: 'string' } },
-        body: { type: 'string', description: 'Request body (send JSON as a string and set Content-Type)' },
-      },
-      required: ['url'],
-    },
+    parameters: fields(['url'], {
+      method: { type: 'string', enum: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD'] },
+      url: { type: 'string' },
+      headers: { type: 'object', additionalProperties: { type: 'string' } },
+      body: { type: 'string', description: 'Request body (send JSON as a string and set Content-Type)' },
+    }),
     label: requestLabel,
     // A header may turn one request into another.
     summary: ({ headers, ...args }) =>

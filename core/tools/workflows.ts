@@ -1,5 +1,6 @@
 import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import { fields } from './arguments.ts'
 import { callerOf } from './studies.ts'
 
 const TIMEOUT_MS = 120_000
@@ -13,13 +14,10 @@ const runWorkflow: ToolDefinition = {
   timeoutMs: TIMEOUT_MS,
   description:
     'Run a saved visual pipeline by id or name. Its nodes run in dependency order (agents, swarms, fan-outs, tournaments, judges, approvals and outputs) and the final result is posted in this chat. Returns right away; the run can be watched in the Workflows panel.',
-  parameters: {
-    type: 'object',
-    properties: {
-      workflow_id: { type: 'string', description: 'The workflow id (wf_...) from the Workflows panel' },
-      workflow_name: { type: 'string', description: "Or the workflow's name" },
-    },
-  },
+  parameters: fields([], {
+    workflow_id: { type: 'string', description: 'The workflow id (wf_...) from the Workflows panel' },
+    workflow_name: { type: 'string', description: "Or the workflow's name" },
+  }),
   label: (args) => `Run workflow ${named(args)}`,
   async run(args, ctx) {
     const { workflows } = ctx.app

@@ -4,7 +4,7 @@ import { textOf } from '../../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
 import { REPORT_LENGTH } from '../../agents/report.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
-import { listOf, TEXT_LIST, wholeArgument } from '../arguments.ts'
+import { fields, listOf, TEXT_LIST, wholeArgument } from '../arguments.ts'
 import {
   agentSpec,
   isInSight,
@@ -51,14 +51,10 @@ export const waitForAgents: ToolDefinition = {
   risk: 'agents',
   description:
     'Wait for background agents to finish and return their reports. Returns early with progress if the timeout passes.',
-  parameters: {
-    type: 'object',
-    properties: {
-      agent_ids: TEXT_LIST,
-      timeout_sec: { type: 'integer', description: 'Max seconds to wait (default 1800)' },
-    },
-    required: ['agent_ids'],
-  },
+  parameters: fields(['agent_ids'], {
+    agent_ids: TEXT_LIST,
+    timeout_sec: { type: 'integer', description: 'Max seconds to wait (default 1800)' },
+  }),
   label: (args) => `Wait for ${listOf(args.agent_ids).length} agents`,
   timeoutMs: WAITING_STEP_MS,
   async run(args, ctx) {
@@ -74,7 +70,7 @@ export const listAgents: ToolDefinition = {
   category: 'agents',
   risk: 'agents',
   description: 'List recent background agents and swarms with their status.',
-  parameters: { type: 'object', properties: {} },
+  parameters: fields([], {}),
   label: () => 'List agents',
   async run(_, ctx) {
     const own = ctx.app.agents
@@ -99,7 +95,7 @@ export const stopAgent: ToolDefinition = {
   category: 'agents',
   risk: 'agents',
   description: 'Stop a running background agent, or a whole swarm with swarm_id.',
-  parameters: { type: 'object', properties: { agent_id: { type: 'string' }, swarm_id: { type: 'string' } } },
+  parameters: fields([], { agent_id: { type: 'string' }, swarm_id: { type: 'string' } }),
   label: (args) => (args.swarm_id ? 'Stop swarm' : `Stop agent ${textOf(args.agent_id)}`),
   async run(args, ctx) {
     const swarm = textOf(args.swarm_id)
@@ -120,11 +116,11 @@ export const messageAgent: ToolDefinition = {
   risk: 'agents',
   description:
     'Give a finished agent a follow-up instruction; it continues with its full memory of the task.',
-  parameters: {
-    type: 'object',
-    properties: { agent_id: { type: 'string' }, message: { type: 'string' }, wait: { type: 'boolean' } },
-    required: ['agent_id', 'message'],
-  },
+  parameters: fields(['agent_id', 'message'], {
+    agent_id: { type: 'string' },
+    message: { type: 'string' },
+    wait: { type: 'boolean' },
+  }),
   label: (args) => `Message agent ${textOf(args.agent_id)}`,
   timeoutMs: WAITING_STEP_MS,
   async run(args, ctx) {

@@ -1,7 +1,7 @@
 import { identityProfileFields } from '../../../common/browser.ts'
 import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { adoptTab, callerTab, openOwnTab } from '../../browser/callers.ts'
-import { textArgument } from '../arguments.ts'
+import { fields, textArgument } from '../arguments.ts'
 import type { BrowserTool, Step } from './step.ts'
 
 const ACTIONS: Record<string, (args: ToolArgs, step: Step) => unknown> = {
@@ -54,7 +54,7 @@ export const listIdentities: ToolDefinition = {
   risk: 'read',
   description:
     'List the browser identities (the "Sign in as" cookie jars) with their profile details for filling forms, for instance to sign up as a business. Each identity keeps its own cookies.',
-  parameters: { type: 'object', properties: {} },
+  parameters: fields([], {}),
   label: () => 'Browser: list identities',
   async run(_args, ctx) {
     const identities = ctx.app.identities!.list({ owner: ctx.app.approvals.ownerOf(ctx) })

@@ -14,7 +14,7 @@ import { hideSecrets } from '../../system/hide-secrets.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { headOf } from '../../uploads/file-kind.ts'
 import { uploadAt } from '../../uploads/uploads.ts'
-import { textArgument } from '../arguments.ts'
+import { fields, textArgument } from '../arguments.ts'
 import { assertShownTarget, tellLink } from './link-target.ts'
 import { uploadNamed } from './read-file.ts'
 
@@ -33,15 +33,11 @@ export const writeFileTool: ToolDefinition = {
   risk: 'write',
   description:
     'Create or overwrite a text file on this PC (folders are created as needed). Set append=true to add to the end.',
-  parameters: {
-    type: 'object',
-    properties: {
-      path: { type: 'string' },
-      content: { type: 'string' },
-      append: { type: 'boolean' },
-    },
-    required: ['path', 'content'],
-  },
+  parameters: fields(['path', 'content'], {
+    path: { type: 'string' },
+    content: { type: 'string' },
+    append: { type: 'boolean' },
+  }),
   label: writeLabel,
   summary: async (args, ctx) =>
     paragraphs(
@@ -134,16 +130,12 @@ export const editFileTool: ToolDefinition = {
   risk: 'write',
   description:
     'Replace exact text in a file. old_text must match exactly (including whitespace) and be unique unless replace_all is true.',
-  parameters: {
-    type: 'object',
-    properties: {
-      path: { type: 'string' },
-      old_text: { type: 'string' },
-      new_text: { type: 'string' },
-      replace_all: { type: 'boolean' },
-    },
-    required: ['path', 'old_text', 'new_text'],
-  },
+  parameters: fields(['path', 'old_text', 'new_text'], {
+    path: { type: 'string' },
+    old_text: { type: 'string' },
+    new_text: { type: 'string' },
+    replace_all: { type: 'boolean' },
+  }),
   label: ({ path }) => `Edit ${path ?? ''}`,
   summary: async (args, ctx) =>
     paragraphs(

@@ -10,7 +10,7 @@ import { startProgram } from '../../pc/programs.ts'
 import { isOwnAddress } from '../../system/own-address.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { canUseFile, fileOnDisk } from '../../uploads/uploads.ts'
-import { textArgument } from '../arguments.ts'
+import { fields, textArgument } from '../arguments.ts'
 import { attachedId, nameInChat } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 
@@ -31,13 +31,9 @@ export const openTargetTool: ToolDefinition = {
   risk: 'write',
   description:
     'Open a URL in the default browser, or open a file/folder/app on this PC with its default program.',
-  parameters: {
-    type: 'object',
-    properties: {
-      target: { type: 'string', description: 'URL, file path, folder path, or the name of a program' },
-    },
-    required: ['target'],
-  },
+  parameters: fields(['target'], {
+    target: { type: 'string', description: 'URL, file path, folder path, or the name of a program' },
+  }),
   label: opening,
   summary: ({ target }, ctx) => opening({ target: nameInChat(target, ctx) }),
 
@@ -118,7 +114,7 @@ export const clipboardReadTool: ToolDefinition = {
   category: 'pc',
   risk: 'screen',
   description: `Read the text currently on the ${CLIPBOARD}.`,
-  parameters: { type: 'object', properties: {} },
+  parameters: fields([], {}),
   label: () => 'Read clipboard',
   summary: () => 'Read the clipboard text',
 
@@ -134,7 +130,7 @@ export const clipboardWriteTool: ToolDefinition = {
   risk: 'read',
   keepsOrder: true,
   description: `Put text on the ${CLIPBOARD} so the user can say "paste" anywhere.`,
-  parameters: { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] },
+  parameters: fields(['text'], { text: { type: 'string' } }),
   label: () => 'Copy to clipboard',
 
   async run(args, { app }) {

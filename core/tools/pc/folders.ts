@@ -8,7 +8,7 @@ import type { Search } from '../../pc/reader/search.ts'
 import { FILE_SEARCH, FOLDER_LISTING } from '../../pc/reader-tasks.ts'
 import { closedFolder } from '../../store/closed-file.ts'
 import { readInWorker, TookTooLong } from '../../system/reader.ts'
-import { textArgument, wholeArgument } from '../arguments.ts'
+import { fields, textArgument, wholeArgument } from '../arguments.ts'
 import { searchInFile } from './search-in-file.ts'
 
 const DEFAULT_RESULTS = 100
@@ -21,11 +21,7 @@ export const listDirectoryTool: ToolDefinition = {
   category: 'pc',
   risk: 'read',
   description: 'List a folder on this PC with sizes and dates. depth>1 lists subfolders too.',
-  parameters: {
-    type: 'object',
-    properties: { path: { type: 'string' }, depth: { type: 'integer' } },
-    required: ['path'],
-  },
+  parameters: fields(['path'], { path: { type: 'string' }, depth: { type: 'integer' } }),
   label: ({ path }) => `List ${path ?? ''}`,
 
   async run(args, { signal }) {
@@ -46,16 +42,12 @@ export const searchFilesTool: ToolDefinition = {
   category: 'pc',
   risk: 'read',
   description: `Find files under a folder by name pattern (glob like *.pdf) and/or by content (regular expression). Skips node_modules, .git and ${APPDATA_NAME}.`,
-  parameters: {
-    type: 'object',
-    properties: {
-      root: { type: 'string', description: 'Folder to search, or one file, also a PDF' },
-      name: { type: 'string', description: 'File name glob, e.g. *.ps1 or report*' },
-      content: { type: 'string', description: 'Regex to search inside text files' },
-      max_results: { type: 'integer' },
-    },
-    required: ['root'],
-  },
+  parameters: fields(['root'], {
+    root: { type: 'string', description: 'Folder to search, or one file, also a PDF' },
+    name: { type: 'string', description: 'File name glob, e.g. *.ps1 or report*' },
+    content: { type: 'string', description: 'Regex to search inside text files' },
+    max_results: { type: 'integer' },
+  }),
   label: ({ root, name, content }) => `Search ${root ?? ''} ${name || ''} ${content ? `/${content}/` : ''}`,
 
   async run(args, ctx) {

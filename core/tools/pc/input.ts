@@ -4,6 +4,7 @@ import type { DesktopElement } from '../../screen/controls/elements.ts'
 import { type Action, actionsOf, INPUT_TIME, numberIn } from '../../screen/input/actions.ts'
 import type { Screen } from '../../screen/screen.ts'
 import { IS_MAC, IS_WIN } from '../../system/platform.ts'
+import { fields } from '../arguments.ts'
 
 const OPENINGS = {
   windows:
@@ -15,29 +16,24 @@ const OPENINGS = {
 const USE =
   'Give "window" to bring it to the front first. Click and move x/y are pixels in the latest screenshot_screen image of "screen" (default 1); take a screenshot first, and another after to check the result. Click and type actions may instead carry an "element" number from pc_snapshot: the target is re-checked and its centre is used, until a stale element asks for a new snapshot. Action types: key (key: Enter, Escape, Tab, Space, Up, Down, Left, Right, F1-F12, A-Z, 0-9, or a combo like "Alt+F4"; hold_ms optional), text (text), click (x, y, button left/right/middle, double), move (x, y), scroll (amount, positive = up), wait (ms, up to 15000). Up to 80 actions and 60 s per call.'
 
-const ACTION = {
-  type: 'object',
-  properties: {
-    type: { type: 'string', enum: ['key', 'text', 'click', 'move', 'scroll', 'wait'] },
-    key: { type: 'string' },
-    hold_ms: { type: 'integer' },
-    text: { type: 'string' },
-    x: { type: 'number' },
-    y: { type: 'number' },
-    screen: { type: 'integer' },
-    button: { type: 'string', enum: ['left', 'right', 'middle'] },
-    double: { type: 'boolean' },
-    element: {
-      type: 'integer',
-      description:
-        'Numbered control from pc_snapshot (click/type only; resolved to its centre, no x/y needed)',
-    },
-    ref: { type: 'integer', description: 'Alias for element' },
-    amount: { type: 'integer' },
-    ms: { type: 'integer' },
+const ACTION = fields(['type'], {
+  type: { type: 'string', enum: ['key', 'text', 'click', 'move', 'scroll', 'wait'] },
+  key: { type: 'string' },
+  hold_ms: { type: 'integer' },
+  text: { type: 'string' },
+  x: { type: 'number' },
+  y: { type: 'number' },
+  screen: { type: 'integer' },
+  button: { type: 'string', enum: ['left', 'right', 'middle'] },
+  double: { type: 'boolean' },
+  element: {
+    type: 'integer',
+    description: 'Numbered control from pc_snapshot (click/type only; resolved to its centre, no x/y needed)',
   },
-  required: ['type'],
-}
+  ref: { type: 'integer', description: 'Alias for element' },
+  amount: { type: 'integer' },
+  ms: { type: 'integer' },
+})
 
 export const inputTool: ToolDefinition = {
   name: 'pc_input',
@@ -45,22 +41,18 @@ export const inputTool: ToolDefinition = {
   risk: 'exec',
   timeoutMs: INPUT_TIME,
   description: OPENINGS[IS_WIN ? 'windows' : IS_MAC ? 'mac' : 'linux'] + USE,
-  parameters: {
-    type: 'object',
-    properties: {
-      window: {
-        type: 'string',
-        description:
-          'Part of the title of the window to bring to the front first, e.g. "Rocket League" (optional).',
-      },
-      screen: {
-        type: 'integer',
-        description: 'Which screen the x/y refer to, 1 = first (as listed by screenshot_screen). Default 1.',
-      },
-      actions: { type: 'array', description: 'Steps to do in order.', items: ACTION },
+  parameters: fields(['actions'], {
+    window: {
+      type: 'string',
+      description:
+        'Part of the title of the window to bring to the front first, e.g. "Rocket League" (optional).',
     },
-    required: ['actions'],
-  },
+    screen: {
+      type: 'integer',
+      description: 'Which screen the x/y refer to, 1 = first (as listed by screenshot_screen). Default 1.',
+    },
+    actions: { type: 'array', description: 'Steps to do in order.', items: ACTION },
+  }),
   label: ({ window }) => `Input${window ? ` in ${asText(window)}` : ''}`,
 
   summary(args, ctx) {

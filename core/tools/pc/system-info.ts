@@ -1,5 +1,6 @@
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { systemReport } from '../../pc/system-report.ts'
+import { fields } from '../arguments.ts'
 
 export const systemInfoTool: ToolDefinition = {
   name: 'system_info',
@@ -7,7 +8,7 @@ export const systemInfoTool: ToolDefinition = {
   risk: 'read',
   description:
     'Show this PC: OS, CPU, RAM, GPU (VRAM use), disks, uptime and whether the local AI servers are running.',
-  parameters: { type: 'object', properties: {} },
+  parameters: fields([], {}),
   label: () => 'System info',
   run: (_, { app }) => systemReport(app),
 }

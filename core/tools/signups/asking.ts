@@ -7,7 +7,7 @@ import { asText, lines, splitAt } from '../../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { browserOf, callerTab, chooseIdentity, openOwnTab } from '../../browser/callers.ts'
 import { clean } from '../../signups/item.ts'
-import { TEXT_LIST, textParameters } from '../arguments.ts'
+import { fields, TEXT_LIST, textParameters } from '../arguments.ts'
 import { refOf } from '../browser/actions.ts'
 import { after, browserTool } from '../browser/step.ts'
 import { type Caller, findItem, isPrivate } from './queue.ts'
@@ -130,18 +130,14 @@ export const handOver: ToolDefinition = {
   risk: 'handoff',
   description:
     'Hand a sign-up step to the person: a CAPTCHA, phone or email code, ID check, or terms only a person may do. Always asks. Shows "Your turn: <what>" with short spoken Voice Access steps, brings the Browser panel to the agent tab, and waits for Done (allow) or Skip (deny). Never solve or get around a CAPTCHA or bot check yourself.',
-  parameters: {
-    type: 'object',
-    properties: {
-      what: { type: 'string', description: 'What the person must do, in plain words' },
-      steps: {
-        ...TEXT_LIST,
-        description: 'Short spoken Voice Access steps, e.g. ["click Verify", "say the code out loud"]',
-      },
-      ...textParameters('signup_id', 'id'),
+  parameters: fields(['what'], {
+    what: { type: 'string', description: 'What the person must do, in plain words' },
+    steps: {
+      ...TEXT_LIST,
+      description: 'Short spoken Voice Access steps, e.g. ["click Verify", "say the code out loud"]',
     },
-    required: ['what'],
-  },
+    ...textParameters('signup_id', 'id'),
+  }),
   label: ({ what }) => `Your turn: ${asText(what)}`,
   summary: (args, ctx) => lines(handOverSummary(args), ctx && otherTab(ctx)),
   timeoutMs: STEP_TIME,

@@ -4,7 +4,7 @@ import { SIGNUP_STATUSES, type SignupItem } from '../../../common/signups.ts'
 import { asText } from '../../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { NOT_IN_PRIVATE, noSuchSignup, type SignupQueue } from '../../signups/signup-queue.ts'
-import { TEXT_LIST, textParameters } from '../arguments.ts'
+import { fields, TEXT_LIST, textParameters } from '../arguments.ts'
 
 export type Caller = CallerContext & { app: App }
 
@@ -79,16 +79,13 @@ export const manageQueue: ToolDefinition = {
   risk: 'read',
   description:
     'List, add, update or remove sites in the sign-up queue (sites that need an account). One person sees only their own sites; the host app sees all.',
-  parameters: {
-    type: 'object',
-    properties: {
-      action: { type: 'string', enum: Object.keys(ACTIONS) },
-      ...textParameters('id', 'signup_id', 'site', 'url', 'address', 'identity', 'notes', 'status_note'),
-      needs: TEXT_LIST,
-      status: STATUS,
-      item: { type: 'object' },
-    },
-  },
+  parameters: fields([], {
+    action: { type: 'string', enum: Object.keys(ACTIONS) },
+    ...textParameters('id', 'signup_id', 'site', 'url', 'address', 'identity', 'notes', 'status_note'),
+    needs: TEXT_LIST,
+    status: STATUS,
+    item: { type: 'object' },
+  }),
   label: ({ action }) => `Sign-up queue: ${asText(action) || 'list'}`,
   async run(given, ctx) {
     const args = { ...(isRecord(given.item) && given.item), ...given }
@@ -106,7 +103,7 @@ export const startSignup: ToolDefinition = {
   risk: 'agents',
   description:
     'Start a sign-up agent for a queued site. The agent fills in the registration in the browser while the person watches, and stops for approval before anything is submitted.',
-  parameters: { type: 'object', properties: textParameters('id', 'signup_id') },
+  parameters: fields([], textParameters('id', 'signup_id')),
   label: (args) => `Start sign-up: ${idOf(args)}`,
   async run(args, ctx) {
     const { app, chatId } = ctx
@@ -121,10 +118,7 @@ export const recordProgress: ToolDefinition = {
   category: 'signups',
   risk: 'read',
   description: 'Record progress on a sign-up queue item (status and a short note).',
-  parameters: {
-    type: 'object',
-    properties: { ...textParameters('id', 'signup_id', 'note', 'status_note'), status: STATUS },
-  },
+  parameters: fields([], { ...textParameters('id', 'signup_id', 'note', 'status_note'), status: STATUS }),
   label: ({ status }) => `Sign-up update: ${asText(status)}`,
   async run(args, ctx) {
     if (isPrivate(ctx)) throw new Error(NOT_IN_PRIVATE)
