@@ -79,6 +79,11 @@ export interface ToolResult {
   meta?: ToolMeta
 }
 
+export interface FailedCall extends Error {
+  /** What its model sees besides the message, such as the page as it is now. */
+  shows?: string
+}
+
 /**
  * One tool as models know it. `label`, `summary` and a computed `risk` must cope with missing
  * arguments: a label or risk that throws ends the whole answer.

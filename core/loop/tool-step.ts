@@ -7,6 +7,7 @@ import { explainError, makeIdempotencyKey, type RecoveryCard } from '../../commo
 import { lines, truncate } from '../../common/text.ts'
 import type {
   CallerContext,
+  FailedCall,
   RiskName,
   Sink,
   ToolArgs,
@@ -145,7 +146,9 @@ async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<En
     return result ? await outcomeOf(step, tool, result) : denied()
   } catch (error) {
     if (isAsking && signal.aborted) return denied()
-    return { status: 'error', text: signal.aborted ? STOPPED : `Error: ${errorText(error)}` }
+    if (signal.aborted) return { status: 'error', text: STOPPED }
+    const reason = `Error: ${errorText(error)}`
+    return { status: 'error', text: lines(reason, (error as FailedCall).shows), reason }
   } finally {
     isWaiting = false
   }

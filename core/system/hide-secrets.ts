@@ -32,6 +32,7 @@ export function hideSecrets<T>(app: App, value: T): T {
 /** Hides secrets in a failure, which is changed in place and so keeps its kind and status. */
 export function hideSecretsInError(app: App, error: unknown): unknown {
   if (!(error instanceof Error)) return hideSecrets(app, error)
+  if ('shows' in error) error.shows = hideSecrets(app, error.shows)
   return Object.defineProperty(error, 'message', { value: hideSecrets(app, error.message), writable: true })
 }
 

@@ -3,6 +3,7 @@ import { hostOfUrl, type TabIdentity } from '../../../common/browser.ts'
 import { factsLine, lines, truncate } from '../../../common/text.ts'
 import type {
   CallerContext,
+  FailedCall,
   ToolArgs,
   ToolContext,
   ToolDefinition,
@@ -20,7 +21,7 @@ const TITLE_ON_CARD = 80
 const IN_CONTROL =
   'The user is in control of the page, so this was not done. They hand it back when they are ready: wait for that with browser_wait.'
 
-/** Calls that go on with the page as it is, and show it afterwards. */
+/** Calls that go on with the page as it is, and show it afterwards, also when they fail. */
 const GOES_ON = /^browser_(click|type|select|press|fill_secret|upload_file|snapshot|wait)$/
 
 /** What a tool works with: the caller's tab, which the person does not hold. */
@@ -74,8 +75,12 @@ export function browserTool(tool: BrowserTool): ToolDefinition {
   async function work(args: ToolArgs, ctx: ToolContext): Promise<ToolResult> {
     const step = await begin(ctx, !answersTakeover, opens?.(args))
     const next = ctx.calledNext?.find((name) => name.startsWith('browser_')) ?? ''
-    if (GOES_ON.test(tool.name) && GOES_ON.test(next)) step.skips = urlOf(step.browser, step.tabId)
-    const reply = await run(args, step)
+    const goesOn = GOES_ON.test(tool.name)
+    if (goesOn && GOES_ON.test(next)) step.skips = urlOf(step.browser, step.tabId)
+    const reply = await run(args, step).catch(async (error: FailedCall) => {
+      if (goesOn && !step.signal.aborted) error.shows = await after(step, '')
+      throw error
+    })
     const result = typeof reply === 'string' ? { text: reply } : reply
     await record(ctx, tool.name, traceLabel(args), result).catch(() => {})
     return { ...result, text: [...step.browser.consumeRemarks(step.tabId), result.text].join('\n\n') }

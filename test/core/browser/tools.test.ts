@@ -146,7 +146,7 @@ test('a stale number, a dialog and a frozen page each get their sentence', async
   await open(`<button onclick="this.outerHTML = this.outerHTML">Renew</button>
     <button onclick="document.body.append(confirm('Really?'))">Ask</button>`)
   await use('eval', { code: `document.querySelector('button').click()` })
-  await expect(use('click', { ref: 1 })).rejects.toThrow('Element [1] is gone; take a new snapshot.')
+  await expect(use('click', { ref: 1 })).rejects.toThrow('Element [1] is gone; go by the page as it is now.')
   expect(await use('click', { ref: 2 })).toMatch(
     /^The page showed a confirm dialog, which was dismissed: "Really\?"[\s\S]*false/,
   )
