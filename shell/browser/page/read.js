@@ -12,8 +12,6 @@ export function readDocument({ limits, reading, secrets, hidden }) {
   ]
   const interactive = [
     'a:not([name]), a[href], button, input:not([type=hidden]), textarea, select, summary, label[for]',
-    // Many a drawn list says of its options only this.
-    '[aria-selected]:not([role=row], [role=gridcell])',
     ...roles.map((role) => `[role=${role}]`),
     '[contenteditable=""], [contenteditable=true], [contenteditable=plaintext-only], [onclick]',
   ].join(', ')
@@ -44,9 +42,10 @@ export function readDocument({ limits, reading, secrets, hidden }) {
   }
 
   function longText(field) {
-    const text = field.value.slice(page.scrolledTo(field))
-    const isWhole = text.length <= limits.field
-    return isWhole ? text : `${text.slice(0, limits.field)}\n[It goes on: scroll down in this field.]`
+    const { value } = field
+    if (value.length <= limits.field) return value
+    const start = page.scrolledTo(field)
+    return `${value.slice(start, start + limits.field)}\n[This is a part of it: scroll in this field for the rest.]`
   }
 
   function lineOf(element) {
@@ -136,9 +135,10 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     return unseen.size ? elements.filter((element) => !unseen.has(element)) : elements
   }
 
-  /** A cell that takes the keyboard can be chosen or changed, as in a data grid. */
+  /** A cell that takes the keyboard can be chosen or changed, and so can what says only whether it is selected. */
+  const CELL = ':is([role=gridcell][tabindex], [aria-selected]:not([role=row], [role=gridcell]))'
   const isCell = (element) =>
-    element.matches(`[role=gridcell][tabindex]:not(${interactive})`) && !element.querySelector(interactive)
+    element.matches(`${CELL}:not(${interactive})`) && !element.querySelector(interactive)
 
   const isAbove = (element) => page.shownBy(element).getBoundingClientRect().bottom < 0
   const controls = [...page.elementsIn(document)]

@@ -269,8 +269,10 @@ test('a long text in a field is read whole, piece by piece where it has to be', 
   const text = (lines: number) => Array.from({ length: lines }, (_, line) => `== Line ${line} ==`).join('\n')
   const page = (lines: number) => open(`Edit the page<textarea title=Source>${text(lines)}</textarea>`)
   expect(await page(20)).toContain(`Edit the page\n\nThe text in "Source":\n${text(20)}`)
+  // The field now stands at the end of its text.
+  expect(await use('type', { ref: 1, text: text(20) })).toContain(`The text in "Source":\n${text(20)}`)
   await page(2000)
-  expect(await use('snapshot', { max_text: 12_000 })).toMatch(/== Line 500 ==[\s\S]*It goes on: scroll down/)
+  expect(await use('snapshot', { max_text: 12_000 })).toMatch(/== Line 500 ==[\s\S]*This is a part of it/)
   await use('scroll', { ref: 1, amount: 200 })
   const next = await use('snapshot', { max_text: 12_000 })
   expect(next).not.toContain('== Line 300 ==')
@@ -311,7 +313,7 @@ test('buttons and fields bear the names that only screen readers find', async ()
 
 test('whatever people click has a number: links without an address, options and cells of drawn lists and grids', async () => {
   const page =
-    await open(`<a>Next</a><a name=top>Contents</a><ul><li aria-selected=false>Small<li aria-selected=true>Large</ul>
+    await open(`<a>Next</a><a name=top>Contents</a><ul><li aria-selected=false>Small<li aria-selected=true>Large<li aria-selected=false><button>Other</button></ul>
     <div role=row aria-selected=false><div role=gridcell tabindex=-1>Ada</div><div role=gridcell tabindex=-1><button>Edit</button></div></div>
     <button><svg data-icon=trash-can width=9 height=9></svg></button><button><i role=img aria-label=Print></i></button>
     <b role=slider aria-label=Volume aria-valuenow=50>—</b>`)
@@ -319,11 +321,12 @@ test('whatever people click has a number: links without an address, options and 
     '[1] a "Next"',
     '[2] li "Small"',
     '[3] li "Large" (selected)',
-    '[4] gridcell "Ada"',
-    '[5] button "Edit"',
-    '[6] button "trash can"',
-    '[7] button "Print"',
-    '[8] slider "Volume" value="50"',
+    '[4] button "Other"',
+    '[5] gridcell "Ada"',
+    '[6] button "Edit"',
+    '[7] button "trash can"',
+    '[8] button "Print"',
+    '[9] slider "Volume" value="50"',
   ])
   const cells = '<div role=gridcell tabindex=-1>1</div>'
   expect(elementsOf(await open(`<button>Save</button>${cells.repeat(400)}`))).toEqual(['[1] button "Save"'])
