@@ -36,9 +36,15 @@ export interface PagePlace {
   title: string
 }
 
+export interface Held {
+  text: string
+  /** The field that has the keyboard now: boxes for one digit each lead on to the next. */
+  ledTo?: string
+}
+
 export interface Typed extends PagePlace {
   /** What the field holds, where that is not the text. */
-  held?: string
+  held?: Held
 }
 
 export interface SubmitOutcome extends PagePlace {

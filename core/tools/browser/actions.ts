@@ -75,7 +75,8 @@ export const typeText: BrowserTool = {
     const [ref, text, submit] = [refOf(args), textArgument(args, 'text'), args.submit === true]
     const clear = args.clear !== false
     const { held } = await step.browser.type(ref, text, { ...step, clear, submit })
-    const other = held === undefined ? '' : ` The field now holds "${held}".`
+    const ledTo = held?.ledTo ? `, and the keyboard went on to "${held.ledTo}"` : ''
+    const other = held ? ` The field now holds "${held.text}"${ledTo}.` : ''
     return after(step, `Typed ${text.length} characters into [${ref}]${andEnter(submit)}.${other}`)
   },
 }

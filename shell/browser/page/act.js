@@ -105,12 +105,15 @@ export async function focusField({ reading, index, clear }) {
   return { state: 'ready', keys: true }
 }
 
-/** What the field of one line holds that got the keyboard last. Nothing when it is one for secrets. */
+/** What the field of one line holds that was typed into last. Nothing when it is one for secrets. */
 export function heldText() {
   const { page } = globalThis
   const field = page.typedInto
-  if (field?.role === 'spinbutton') return field.value ?? field.innerText
-  return field?.localName === 'input' && !page.isSecret(field) ? field.value : null
+  const isPart = field?.role === 'spinbutton'
+  if (!isPart && (field?.localName !== 'input' || page.isSecret(field))) return null
+  const now = page.focused()
+  const ledTo = now !== field && page.takesText(now) ? page.nameOf(now) || 'another field' : undefined
+  return { text: field.value ?? field.innerText, ledTo }
 }
 
 /** Hands the focused field a text as if it was pasted. False when the page leaves that to the engine. */

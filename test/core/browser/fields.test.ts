@@ -217,7 +217,9 @@ test('a date is typed where its field hears only the keyboard, and a field that 
 test('a code is typed into its boxes', async () => {
   const box = '<input maxlength=1 oninput="this.nextElementSibling?.focus()">'
   await open(`${box.repeat(4)}`)
-  const typed = elementsOf(await use('type', { ref: 1, text: '4711' }))
+  const reply = await use('type', { ref: 1, text: '4711' })
+  expect(reply).toMatch(/The field now holds "4", and the keyboard went on to "[^"]+"\.\n/)
+  const typed = elementsOf(reply)
   expect(typed.map((line) => /value="(.)"/.exec(line)?.[1])).toEqual(['4', '7', '1', '1'])
 })
 
