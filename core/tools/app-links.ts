@@ -3,7 +3,7 @@ import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { orgApps, refreshOrgApps } from '../app-links/org-apps.ts'
 import { config } from '../config.ts'
-import { fields, textArgument, textParameters } from './arguments.ts'
+import { fields, flag, text, textArgument, textParameters } from './arguments.ts'
 
 const NO_APPS = 'No org apps are known yet. Set refresh=true to read them from Cloudflare.'
 const NO_LINKS = `This PC is not linked to any app yet. In ${DEFAULT_APP} go to Settings > Link a PC to get a code.`
@@ -61,17 +61,11 @@ export const appLinkTools: ToolDefinition[] = [
     risk: 'write',
     description: `Link this PC to an org app with the one-time code the app shows (${DEFAULT_APP} > Settings > Link a PC). After linking, posts approved in the app (Approve Posting, one Yes/No confirm) are posted from here automatically in the built-in browser; any post that was not approved there asks here first.`,
     parameters: fields(['code'], {
-      code: { type: 'string', description: 'The code, e.g. QWTRP-LKDHA' },
-      app: { type: 'string', description: `Default ${DEFAULT_APP}` },
-      base_url: {
-        type: 'string',
-        description: config.appLink ? `Default ${config.appLink}` : "The app's link address; ask the user",
-      },
-      posts: { type: 'boolean', description: 'Handle posting jobs on this PC (default true)' },
-      media: {
-        type: 'boolean',
-        description: 'Make AI photos/videos here when ComfyUI runs on this PC (default true)',
-      },
+      code: text('The code, e.g. QWTRP-LKDHA'),
+      app: text(`Default ${DEFAULT_APP}`),
+      base_url: text(config.appLink ? `Default ${config.appLink}` : "The app's link address; ask the user"),
+      posts: flag('Handle posting jobs on this PC (default true)'),
+      media: flag('Make AI photos/videos here when ComfyUI runs on this PC (default true)'),
     }),
     label: (args) => `Link ${requestOf(args).app}`,
     summary(args) {

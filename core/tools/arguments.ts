@@ -28,6 +28,12 @@ export const fields = <Properties extends object>(required: string[], properties
   ...(required.length && { required }),
 })
 
+const kind = (type: string) => (description: string) => ({ type, description })
+/** Fields of a schema, each with what models are told of it. */
+export const text = kind('string')
+export const flag = kind('boolean')
+export const whole = kind('integer')
+
 /** The `properties` of a schema, for texts whose names say all. */
 export const textParameters = (...names: string[]) =>
   Object.fromEntries(names.map((name) => [name, { type: 'string' }]))

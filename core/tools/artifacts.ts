@@ -8,7 +8,7 @@ import {
 import { asText, countNoun } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { outsideSources } from '../artifacts/sanitize.ts'
-import { fields, NEEDS_ID } from './arguments.ts'
+import { fields, NEEDS_ID, text } from './arguments.ts'
 
 const TIMEOUT_MS = 120_000
 
@@ -58,22 +58,17 @@ export const artifactTools: ToolDefinition[] = [
     description:
       'Create a live, single-file HTML app (or a JavaScript snippet, kind "js") that opens beside the chat as an interactive artifact with a preview, code editor and console. Use it when the user asks for a calculator, form, dashboard, game, prototype or any interactive page they can try right away. The content is one complete HTML file: inline <style> and <script> only, no external scripts, links or network calls (they are stripped and blocked by a strict CSP). It is versioned and saved in the chat. The user can edit code in the preview panel; use edit_artifact to apply a change yourself.',
     parameters: fields(['content'], {
-      name: { type: 'string', description: 'Short name shown on the artifact, e.g. "Tip calculator"' },
+      name: text('Short name shown on the artifact, e.g. "Tip calculator"'),
       kind: {
         type: 'string',
         enum: ARTIFACT_KINDS,
         description:
           'html (default): a complete single-file page. js: a script that runs on a blank page with a #root div.',
       },
-      content: {
-        type: 'string',
-        description:
-          'The complete HTML file (or JS snippet). Inline script/style only; no external src, link, iframe or fetch to outside URLs.',
-      },
-      chat_id: {
-        type: 'string',
-        description: 'Optional chat to attach it to (defaults to the current chat)',
-      },
+      content: text(
+        'The complete HTML file (or JS snippet). Inline script/style only; no external src, link, iframe or fetch to outside URLs.',
+      ),
+      chat_id: text('Optional chat to attach it to (defaults to the current chat)'),
     }),
     label: (args) => `Create artifact: ${nameIn(args)}`,
     summary: (args) =>
@@ -100,12 +95,9 @@ export const artifactTools: ToolDefinition[] = [
     description:
       'Save a new version of a live HTML artifact (by id from create_artifact or list_artifacts). The previous version stays selectable in the artifact panel. Use it in the same turn after create_artifact when the user asks for a change, instead of pasting new code into the chat.',
     parameters: fields(['id', 'content'], {
-      id: { type: 'string', description: 'Artifact id (art_...)' },
-      content: {
-        type: 'string',
-        description: 'The complete new HTML file (or JS snippet), inline script/style only.',
-      },
-      name: { type: 'string', description: 'Optional new name' },
+      id: text('Artifact id (art_...)'),
+      content: text('The complete new HTML file (or JS snippet), inline script/style only.'),
+      name: text('Optional new name'),
     }),
     label: ({ id }) => `Edit artifact: ${asText(id)}`,
     summary: ({ id }, ctx) => `Save a new version of the artifact ${shownName(id, ctx)}`,

@@ -2,7 +2,7 @@ import { asText, cutLine, lines } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { type BidRun, bidState, type LiveBid } from '../bids/run.ts'
 import { ownUploads } from './agents/shared.ts'
-import { fields, TEXT_LIST, textsOf } from './arguments.ts'
+import { fields, TEXT_LIST, text, textsOf } from './arguments.ts'
 import { BY_ID, contextPathsOf, newStudy, restartLine, stopStudy, studyStatus } from './studies.ts'
 
 /** Of the goal in the label of the step. */
@@ -16,11 +16,8 @@ const bidPack: ToolDefinition = {
   description:
     "Turn tender documents into a proposal package. Attach the RFP or specification, plus plans and prior proposals, through attachment_ids. Every requirement is extracted into a compliance matrix, a complete proposal with a pricing table is drafted, and anything missing or assumed is flagged. pricing_notes carry the numbers; any other price is marked [CONFIRM]. proposal.md, compliance-matrix.csv, pricing.csv and source-map.json go to Downloads (in web mode: the bid pack's download in the Agents panel). Returns at once; the proposal is posted in this chat.",
   parameters: fields(['goal'], {
-    name: { type: 'string', description: 'Short name, such as "Riverside RFP"' },
-    goal: {
-      type: 'string',
-      description: 'What the proposal is for, in full: the working model cannot see this chat',
-    },
+    name: text('Short name, such as "Riverside RFP"'),
+    goal: text('What the proposal is for, in full: the working model cannot see this chat'),
     attachment_ids: {
       ...TEXT_LIST,
       description: 'Upload ids (f_...) of the RFP, specification, plans and prior proposals',
@@ -30,10 +27,7 @@ const bidPack: ToolDefinition = {
       description:
         'Host only: folders or files on this PC, packed as context. Web users must use attachment_ids.',
     },
-    pricing_notes: {
-      type: 'string',
-      description: "The user's numbers, as they gave them. Any other price is marked [CONFIRM].",
-    },
+    pricing_notes: text("The user's numbers, as they gave them. Any other price is marked [CONFIRM]."),
   }),
   label: ({ name, goal }) => `Bid pack: ${asText(name) || cutLine(goal, LABEL_LENGTH)}`,
   async run(args, ctx) {

@@ -10,7 +10,7 @@ import {
   type ServiceRequest,
 } from '../code-host/requests.ts'
 import { config } from '../config.ts'
-import { fields, textArgument } from './arguments.ts'
+import { fields, text, textArgument } from './arguments.ts'
 import { pullRequestTools } from './pull-requests.ts'
 
 /** Characters. */
@@ -60,7 +60,7 @@ export const cloudTools: ToolDefinition[] = [
     description: `Call the Cloudflare REST API v4 (${config.cloudflareApi}). Examples: GET /accounts, GET /zones, GET /accounts/{account_id}/workers/scripts, GET /accounts/{id}/cfd_tunnel, GET /zones/{zone_id}/dns_records, POST to create DNS records. Path starts with /.`,
     parameters: fields(['path'], {
       method: METHOD,
-      path: { type: 'string', description: 'e.g. /zones?per_page=50' },
+      path: text('e.g. /zones?per_page=50'),
       body: { type: 'object', description: 'JSON body for POST/PUT/PATCH' },
     }),
     ...callsService('Cloudflare', callCloudflare),

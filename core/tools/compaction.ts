@@ -1,6 +1,6 @@
 import type { ToolDefinition } from '../../common/tools.ts'
 import { readSpilledResult } from '../loop/spill.ts'
-import { fields } from './arguments.ts'
+import { fields, text } from './arguments.ts'
 
 export const compactionTools: ToolDefinition[] = [
   {
@@ -9,7 +9,7 @@ export const compactionTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Read back a large tool result that was spilled to disk. Its id stands in the details of the tool step; the full text comes back.',
-    parameters: fields(['id'], { id: { type: 'string', description: 'Tool call id or spilled file name' } }),
+    parameters: fields(['id'], { id: text('Tool call id or spilled file name') }),
     label: ({ id }) => `Recall tool result ${id ?? ''}`.trim(),
     run: ({ id }, ctx) => readSpilledResult(ctx.app, id, ctx),
   },

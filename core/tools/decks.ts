@@ -1,6 +1,6 @@
 import { THEME_IDS } from '../../common/decks.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
-import { fields, optionalText } from './arguments.ts'
+import { fields, optionalText, text, whole } from './arguments.ts'
 import { attachedId } from './attached-file.ts'
 import { fileIdOf } from './documents.ts'
 
@@ -15,14 +15,14 @@ export const deckTools: ToolDefinition[] = [
     description:
       'Create an editable slide deck from a title, audience, goal, optional source chat or file, slide count and theme. Crouton drafts the outline, bullets and speaker notes; the deck is saved and can be edited in Deck Studio and exported as a real PPTX file.',
     parameters: fields(['title', 'goal'], {
-      title: { type: 'string', description: 'Deck title' },
-      audience: { type: 'string', description: 'Who the presentation is for' },
-      goal: { type: 'string', description: 'What the presentation should achieve' },
-      slide_count: { type: 'integer', description: 'Number of slides (1-30, default 8)' },
+      title: text('Deck title'),
+      audience: text('Who the presentation is for'),
+      goal: text('What the presentation should achieve'),
+      slide_count: whole('Number of slides (1-30, default 8)'),
       theme: { type: 'string', enum: THEME_IDS, description: 'Slide theme' },
-      source_chat_id: { type: 'string', description: 'Chat id to use as source material' },
-      source_file_id: { type: 'string', description: 'Uploaded file id to use as source material' },
-      source_text: { type: 'string', description: 'Raw source text to base the deck on' },
+      source_chat_id: text('Chat id to use as source material'),
+      source_file_id: text('Uploaded file id to use as source material'),
+      source_text: text('Raw source text to base the deck on'),
     }),
     label: ({ title, goal }) => `Make deck: ${title || goal || ''}`,
     timeoutMs: TIMEOUT_MS,

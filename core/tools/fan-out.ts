@@ -7,7 +7,7 @@ import { LENSES } from '../fan-out/council.ts'
 import type { FanOutRun } from '../fan-out/run.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
-import { fields, TEXT_LIST, textsOf, wholeArgument } from './arguments.ts'
+import { fields, TEXT_LIST, text, textsOf, whole, wholeArgument } from './arguments.ts'
 import { BY_ID, contextPathsOf } from './studies.ts'
 
 const NAME_LENGTH = 60
@@ -22,44 +22,29 @@ const fanOut: ToolDefinition = {
   description:
     'Fan out a big request: split the goal into branches, have prompt engineers write research prompts for each branch, fan them out to researcher agents (web search), let a council of 3 vote on the best items per branch, merge everything into one report, save it to Downloads, and then (only if deploy is given) show the user a summary of what deploying will do and wait for them to click Allow before deploying. Defaults: 10 branches x 30 prompt engineers x 100 researchers, best 25 per branch. Every agent that does not finish retries 3 times on Crouton and then on the next free model (free OpenRouter models, then the local model); paid models are never used. Runs survive Brennic AI restarts and updates. Returns right away with the plan; progress shows in the Agents panel, and the report is posted in this chat. Use it when the user says "fan out" or asks for this split, prompt, fan, council, merge, deploy pattern.',
   parameters: fields(['name', 'goal'], {
-    name: { type: 'string', description: 'Short name, e.g. "Acme trends"' },
-    goal: {
-      type: 'string',
-      description:
-        'Everything the agents need to know, in full (they cannot see this chat): what to find or produce, for whom, and what good output looks like.',
-    },
+    name: text('Short name, e.g. "Acme trends"'),
+    goal: text(
+      'Everything the agents need to know, in full (they cannot see this chat): what to find or produce, for whom, and what good output looks like.',
+    ),
     branches: {
       ...TEXT_LIST,
       description: 'Optional branch topics the user listed. Leave empty to let Crouton split the goal.',
     },
-    branch_count: {
-      type: 'integer',
-      description: 'How many branches when splitting automatically (default 10)',
-    },
-    engineers_per_branch: { type: 'integer', description: 'Prompt engineers per branch (default 30)' },
-    agents_per_branch: { type: 'integer', description: 'Researcher agents per branch (default 100)' },
-    best_per_branch: {
-      type: 'integer',
-      description: 'How many items the council keeps per branch (default 25)',
-    },
-    item_fields: {
-      type: 'string',
-      description:
-        'Extra fields every item should have, e.g. "\\"platforms\\": [...], \\"hook\\": \\"...\\""',
-    },
-    instructions: {
-      type: 'string',
-      description: 'Extra rules for every researcher (scope, sources to prefer or avoid, tone)',
-    },
+    branch_count: whole('How many branches when splitting automatically (default 10)'),
+    engineers_per_branch: whole('Prompt engineers per branch (default 30)'),
+    agents_per_branch: whole('Researcher agents per branch (default 100)'),
+    best_per_branch: whole('How many items the council keeps per branch (default 25)'),
+    item_fields: text(
+      'Extra fields every item should have, e.g. "\\"platforms\\": [...], \\"hook\\": \\"...\\""',
+    ),
+    instructions: text('Extra rules for every researcher (scope, sources to prefer or avoid, tone)'),
     context_paths: {
       ...TEXT_LIST,
       description: 'Folders or files on this PC every researcher gets as context',
     },
-    deploy: {
-      type: 'string',
-      description:
-        'Optional: what to do with the best results once the user approves, e.g. "load them into Zavoru Zozeva\'s D1 database and deploy the Worker". Leave empty to just report.',
-    },
+    deploy: text(
+      'Optional: what to do with the best results once the user approves, e.g. "load them into Zavoru Zozeva\'s D1 database and deploy the Worker". Leave empty to just report.',
+    ),
     deploy_tools: {
       ...TEXT_LIST,
       description: 'Tool groups for the deploy agent (default pc, web, cloudflare)',

@@ -10,7 +10,7 @@ import { DEFAULT_NAME, type FocusGroupRun, type LiveFocusGroup, reportCount } fr
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
 import { ownUploads } from './agents/shared.ts'
-import { fields, listOf, TEXT_LIST } from './arguments.ts'
+import { fields, flag, listOf, TEXT_LIST, text, whole } from './arguments.ts'
 import {
   BY_ID,
   contextPathsOf,
@@ -26,8 +26,6 @@ const STEPS = { usual: 70, least: 5, most: 300 }
 /** Characters; `step` is of the target in the label of the step. */
 const LENGTH = { name: 60, audience: 600, instructions: 1500, step: 40 }
 
-const text = (description: string) => ({ type: 'string', description })
-
 const focusGroup: ToolDefinition = {
   name: 'focus_group',
   category: 'agents',
@@ -42,7 +40,7 @@ const focusGroup: ToolDefinition = {
     ),
     audience: text('Who the testers should be'),
     goal: text('What the focus group should find out'),
-    count: { type: 'integer', description: 'How many testers (default 25)' },
+    count: whole('How many testers (default 25)'),
     personas: {
       ...TEXT_LIST,
       description: 'Optional personas the user described, one per tester; the planner writes the rest',
@@ -63,15 +61,10 @@ const focusGroup: ToolDefinition = {
         ),
       }),
     },
-    per_tester_hosts: {
-      type: 'boolean',
-      description:
-        'Local targets only (localhost or 127.0.0.1): every tester gets its own 127.0.0.N address so that sign-ins do not collide. The local server must listen on all loopback addresses.',
-    },
-    max_steps: {
-      type: 'integer',
-      description: 'About how many browser steps each tester may take (default 70)',
-    },
+    per_tester_hosts: flag(
+      'Local targets only (localhost or 127.0.0.1): every tester gets its own 127.0.0.N address so that sign-ins do not collide. The local server must listen on all loopback addresses.',
+    ),
+    max_steps: whole('About how many browser steps each tester may take (default 70)'),
     instructions: text('Extra rules for every tester'),
     attachment_ids: { ...TEXT_LIST, description: 'Upload ids (f_...) every tester gets' },
     context_paths: {

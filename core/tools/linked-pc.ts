@@ -12,7 +12,7 @@ import {
   listPcs,
   STATUS_TIMEOUT_MS,
 } from '../web-link/linked-pcs.ts'
-import { fields } from './arguments.ts'
+import { fields, text } from './arguments.ts'
 import { attachedId, nameInChat } from './attached-file.ts'
 import { readUpload, uploadNamed } from './pc/read-file.ts'
 import { searchIn } from './pc/search-in-file.ts'
@@ -26,12 +26,10 @@ const WHERE =
   'Runs on the user\'s own PC through their Brennic AI desktop app, which must be open and linked with "Link this PC".'
 const LINKED_SHELL =
   'Run a command on your PC (PowerShell on Windows, bash on Linux, zsh on a Mac) and return stdout/stderr. Use for anything the other tools do not cover: installing software, git, services, processes, networking, scripts.'
-const LINKED_COMMAND = { command: { type: 'string', description: "Script for that PC's shell" } }
-const PC_PARAM = {
-  type: 'string',
-  description:
-    "Which of the user's linked PCs to use, by name (e.g. OFFICE-PC). Leave out for the PC used last.",
-}
+const LINKED_COMMAND = { command: text("Script for that PC's shell") }
+const PC_PARAM = text(
+  "Which of the user's linked PCs to use, by name (e.g. OFFICE-PC). Leave out for the PC used last.",
+)
 
 const linkedDescription = (tool: ToolDefinition) =>
   tool === shellTool

@@ -14,7 +14,7 @@ import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { startMedia } from '../media/chat-requests.ts'
 import { editMedia } from '../media/edits.ts'
 import { isImageFile } from '../uploads/uploads.ts'
-import { fields, optionalText, textArgument } from './arguments.ts'
+import { fields, flag, optionalText, text, textArgument, whole } from './arguments.ts'
 import { attachedId, filesOfChat } from './attached-file.ts'
 
 const LABEL_LENGTH = 50
@@ -41,7 +41,7 @@ const makeMedia: ToolDefinition = {
     "Make an AI photo (FLUX.2) or a short AI video with sound (LTX-2) on the user's GPU PC and post it in this chat. Give a plain description; Crouton writes the final prompt. Engine qwen uses Qwen-Image for photos where it is installed, and otherwise answers unavailable. Photos take about 20 seconds, videos about 3 to 5 minutes. Returns at once; the result shows up in the chat. It does not make sexual images or images of real, named people.",
   parameters: fields(['kind', 'description'], {
     kind: { type: 'string', enum: ['photo', 'video'] },
-    description: { type: 'string', description: 'What it should show, in plain words' },
+    description: text('What it should show, in plain words'),
     style: {
       type: 'string',
       enum: Object.keys(STYLES),
@@ -92,10 +92,10 @@ const editImage: ToolDefinition = {
   description:
     'Edit an image that is already in this chat (an attached photo or an earlier AI image): give its source_file_id, the instruction of what should change, and in keep what must stay the same. Returns 4 edited variations in this chat, each saved as a new ai- file; the source image is untouched. Runs on the media PC for free. Blocked instructions get a plain refusal and never reach the PC.',
   parameters: fields(['source_file_id', 'instruction'], {
-    source_file_id: { type: 'string', description: "The image's file id (f_…) from the chat" },
-    instruction: { type: 'string', description: 'What should change' },
-    keep: { type: 'string', description: 'What must stay identical' },
-    variations: { type: 'integer', description: '1 to 4, default 4' },
+    source_file_id: text("The image's file id (f_…) from the chat"),
+    instruction: text('What should change'),
+    keep: text('What must stay identical'),
+    variations: whole('1 to 4, default 4'),
     strength: {
       type: 'string',
       enum: ['subtle', 'strong'],
@@ -143,19 +143,16 @@ const makeStory: ToolDefinition = {
   description:
     "Turn an idea, a chat answer or a report into a short story video. Crouton writes the script and scene list, each scene is made as a video clip in parallel with one locked look, the owner's cloned voice narrates it scene by scene, and the interface assembles the clips into one captioned video posted in this chat. Any single scene can be remade without redoing the rest. Use it when the user asks for a story video, a narrated video, or to make something a video. At most 10 scenes of 3 to 10 seconds.",
   parameters: fields([], {
-    topic: { type: 'string', description: 'The idea' },
-    source_text: {
-      type: 'string',
-      description: 'The full text to narrate, a report or an answer; used instead of the topic',
-    },
-    from_chat: { type: 'boolean', description: 'Use the last answer of this chat' },
-    target_seconds: { type: 'integer', description: `${TARGETS.join(', ')}; default 60` },
+    topic: text('The idea'),
+    source_text: text('The full text to narrate, a report or an answer; used instead of the topic'),
+    from_chat: flag('Use the last answer of this chat'),
+    target_seconds: whole(`${TARGETS.join(', ')}; default 60`),
     voice: {
       type: 'string',
       enum: ['myvoice', 'silent'],
       description: "Default myvoice, the owner's cloned voice",
     },
-    captions: { type: 'boolean', description: 'Default true' },
+    captions: flag('Default true'),
   }),
   label: ({ topic, source_text }) =>
     `Make story video: ${optionalText(topic || source_text || 'from this chat').slice(0, LABEL_LENGTH)}`,

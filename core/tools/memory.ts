@@ -4,7 +4,7 @@ import { STATUSES } from '../../common/memory.ts'
 import { memberIn } from '../../common/owners.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { fields, oneOf, optionalText, textArgument, textParameters } from './arguments.ts'
+import { fields, oneOf, optionalText, text, textArgument, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { galleryTools } from './gallery.ts'
 import { saveDraft, saveOnProfiles, whoseProfiles, withDraft, withNames } from './memory-drafts.ts'
@@ -23,7 +23,7 @@ export const memoryTools: ToolDefinition[] = [
       'Save a short fact or preference about the user for future chats (shown in every system prompt). Use only when the user asks you to remember something or states a lasting preference.',
     parameters: fields(['fact'], {
       ...textParameters('fact'),
-      person: { type: 'string', description: WHOSE_FACT },
+      person: text(WHOSE_FACT),
     }),
     label: ({ fact }) => `Remember: ${fact ?? ''}`,
     async run(args, ctx) {
@@ -77,8 +77,8 @@ export const memoryTools: ToolDefinition[] = [
     description:
       'List bookmarked (saved) messages across chats, with chat title, snippet, note, tags, highlights and pinned state. Use it to cite or reuse a saved answer, code snippet or decision without re-asking. Never returns anything but bookmark metadata and short snippets.',
     parameters: fields([], {
-      q: { type: 'string', description: 'Search text to filter bookmarks' },
-      tag: { type: 'string', description: 'Tag to filter by' },
+      q: text('Search text to filter bookmarks'),
+      tag: text('Tag to filter by'),
     }),
     label: ({ tag }) => (tag ? `Saved messages tagged ${tag}` : 'Saved messages'),
     async run({ q, tag }, ctx) {

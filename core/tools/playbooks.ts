@@ -2,7 +2,7 @@ import { memberIn } from '../../common/owners.ts'
 import type { PlaybookEntry } from '../../common/playbooks/playbook.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import { formatPlaybook, titleWithPc, usesNote } from '../playbooks/prompt.ts'
-import { fields, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
+import { fields, optionalText, TEXT_LIST, text, textParameters } from './arguments.ts'
 
 const MOST_FOUND = 5
 
@@ -14,26 +14,19 @@ export const playbookTools: ToolDefinition[] = [
     description:
       "Save the most direct steps that worked for a task, generalized, so the next similar request follows them instead of working it out again. Call it after finishing any multi-step task on a PC, app, game or website, especially one that took trial and error, and after fixing a playbook step that no longer worked (same title replaces it). Steps: short imperative lines in order with the exact launcher links, commands, window titles, key presses, menu names and waits that worked, plus pitfalls to skip. Leave out one-off details (file ids, prices, today's results) and click x/y unless nothing else works.",
     parameters: fields(['title', 'steps'], {
-      title: { type: 'string', description: 'Short name, e.g. "Rocket League: casual 3v3 queue (Epic)".' },
-      task: {
-        type: 'string',
-        description:
-          'The kind of request it answers, generalized, e.g. "open Rocket League and join a casual 3v3 match".',
-      },
+      title: text('Short name, e.g. "Rocket League: casual 3v3 queue (Epic)".'),
+      task: text(
+        'The kind of request it answers, generalized, e.g. "open Rocket League and join a casual 3v3 match".',
+      ),
       keywords: {
         ...TEXT_LIST,
         description: 'Words people use for it, e.g. ["rocket league", "3v3", "casual", "queue"].',
       },
       steps: { ...TEXT_LIST, description: 'The direct path, one step per item.' },
-      pc: {
-        type: 'string',
-        description: 'The PC it applies to, if it depends on that PC (e.g. "BrennicPC").',
-      },
-      notes: {
-        type: 'string',
-        description:
-          'Pitfalls and what to check, e.g. "Epic may install an update first: wait until the button says Launch."',
-      },
+      pc: text('The PC it applies to, if it depends on that PC (e.g. "BrennicPC").'),
+      notes: text(
+        'Pitfalls and what to check, e.g. "Epic may install an update first: wait until the button says Launch."',
+      ),
     }),
     label: ({ title }) => `Saved playbook: ${title ?? ''}`,
     async run(args, { app, owner, chatId, hasReadOutside }) {

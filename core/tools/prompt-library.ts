@@ -5,7 +5,7 @@ import { placeholderOf } from '../../common/prompt-library/variables.ts'
 import { checked, is } from '../../common/shape.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { TEMPLATE_INPUT } from '../prompt-library/fields.ts'
-import { fields, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
+import { fields, optionalText, TEXT_LIST, text, textParameters } from './arguments.ts'
 
 export const promptLibraryTools: ToolDefinition[] = [
   {
@@ -16,7 +16,7 @@ export const promptLibraryTools: ToolDefinition[] = [
       "List or search saved prompt templates (the Prompt Library). Returns titles, shortcuts (/name), tags and {{variables}}. Never returns another person's private templates. Use it to suggest a template; render one with prompt_template_use.",
     parameters: fields([], {
       ...textParameters('query', 'project_id', 'tag'),
-      scope: { type: 'string', description: 'all, mine, org or private' },
+      scope: text('all, mine, org or private'),
       favorite: { type: 'boolean' },
     }),
     label: () => 'Prompt library: list',
@@ -65,10 +65,7 @@ export const promptLibraryTools: ToolDefinition[] = [
       "Save the current chat's last user message (or given body) as a reusable prompt template with {{variable}} placeholders, tags and scope (private or org-shared).",
     parameters: fields(['title'], {
       ...textParameters('title', 'shortcut', 'project_id'),
-      body: {
-        type: 'string',
-        description: 'Template text; defaults to the last user message in this chat',
-      },
+      body: text('Template text; defaults to the last user message in this chat'),
       tags: TEXT_LIST,
       scope: { type: 'string', enum: ['private', 'org'] },
       starter_mode: { type: 'string', enum: STARTER_MODES },

@@ -7,7 +7,7 @@ import { refreshDeepResearch } from '../research/refresh.ts'
 import { listDeepResearch, reportOf, stopDeepResearch } from '../research/research.ts'
 import type { ResearchRun } from '../research/run.ts'
 import { ownUploads } from './agents/shared.ts'
-import { fields, TEXT_LIST, textParameters } from './arguments.ts'
+import { fields, TEXT_LIST, text, textParameters } from './arguments.ts'
 import { BY_ID, callerOf, contextPathsOf, newStudy } from './studies.ts'
 
 const LABEL_LENGTH = 50
@@ -20,8 +20,8 @@ const deepResearch: ToolDefinition = {
   description:
     'Deep research, for questions that need more than a quick search: the question becomes a plan that the user approves, then a Crouton swarm gathers sources, a verifier drops unsupported claims and a writer produces one cited report (numbered [n] citations, bibliography, conflicts and confidence), saved to the Research Library. Returns at once with the plan; the report is posted in this chat when done.',
   parameters: fields(['goal'], {
-    name: { type: 'string', description: 'Short name for the report' },
-    goal: { type: 'string', description: 'The question, in full (the agents cannot see this chat)' },
+    name: text('Short name for the report'),
+    goal: text('The question, in full (the agents cannot see this chat)'),
     context_paths: { ...TEXT_LIST, description: 'Folders or files on this PC that the agents get' },
     attachment_ids: { ...TEXT_LIST, description: 'Upload ids (f_...) that the agents get' },
   }),

@@ -11,7 +11,7 @@ import { exportText, profileText, queryText } from '../sheets/reports.ts'
 import { querySheet, querySheetAt, type SheetAnswer } from '../sheets/sheets.ts'
 import { AGG_FNS } from '../sheets/statistics.ts'
 import { canUseFile, savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
-import { fields, optionalText, textParameters } from './arguments.ts'
+import { fields, optionalText, text, textParameters } from './arguments.ts'
 import { attachedId, nameInChat } from './attached-file.ts'
 import { fileIdOf } from './documents.ts'
 
@@ -21,12 +21,10 @@ const MAX_SHOWN_CELL = 2000
 
 const SHEET_FILE = /\.(?:csv|tsv|txt|xls[xmb]?|ods)$/i
 
-const FILE_ID = {
-  type: 'string',
-  description:
-    'Id of an uploaded file (f_...) or of a workbook made or edited here (d_...), or the path of a file on this PC',
-}
-const SHEET_NAME = { type: 'string', description: "One of a workbook's sheets; the first one without it" }
+const FILE_ID = text(
+  'Id of an uploaded file (f_...) or of a workbook made or edited here (d_...), or the path of a file on this PC',
+)
+const SHEET_NAME = text("One of a workbook's sheets; the first one without it")
 
 /** Where a column also holds words, a condition with a number passes them over, and one with a text does not. */
 const CELL = { anyOf: [{ type: 'string' }, { type: 'number' }] }
@@ -64,18 +62,18 @@ export const sheetTools: ToolDefinition[] = [
         { type: 'string', enum: OPERATORS },
         { ...CELL, description: 'string or number; a day as 2025-03-31, a month as 2025-03' },
       ),
-      q: { type: 'string', description: 'Free-text search across all cells' },
+      q: text('Free-text search across all cells'),
       group_by: { type: 'array', items: { type: 'string' }, description: 'Column names' },
       aggregations: {
         type: 'array',
         items: fields(['fn'], { col: { type: 'string' }, fn: { type: 'string', enum: AGG_FNS } }),
       },
-      sort_by: { type: 'string', description: 'A column, or an aggregate such as sum_Revenue' },
+      sort_by: text('A column, or an aggregate such as sum_Revenue'),
       sort_dir: { type: 'string', enum: ['asc', 'desc'] },
       limit: { type: 'integer' },
       offset: { type: 'integer' },
       pivot: fields([], textParameters('rowCol', 'colCol', 'valueCol', 'agg')),
-      outliers_col: { type: 'string', description: 'Numeric column for IQR outlier detection' },
+      outliers_col: text('Numeric column for IQR outlier detection'),
       chart_type: { type: 'string', enum: ['bar', 'line'] },
     }),
     label: ({ file_id }) => `Query sheet ${file_id ?? ''}`,
@@ -98,7 +96,7 @@ export const sheetTools: ToolDefinition[] = [
       aggregations: { type: 'array', items: { type: 'object' } },
       limit: { type: 'integer' },
       pivot: { type: 'object' },
-      filename: { type: 'string', description: 'Output CSV name (default: <file>-export.csv)' },
+      filename: text('Output CSV name (default: <file>-export.csv)'),
     }),
     label: ({ file_id }) => `Export sheet ${file_id ?? ''}`,
     summary: ({ file_id }, ctx) => `Export queried rows from ${nameInChat(file_id, ctx)} as a CSV download`,

@@ -1,7 +1,7 @@
 import { type Site, siteTemplates } from '../../common/sites.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
-import { fields, TEXT_LIST, textParameters } from './arguments.ts'
+import { fields, TEXT_LIST, text, textParameters } from './arguments.ts'
 
 /** The site is saved also after a time-out, so a model that tried again would build a second one. */
 const BUILD_TIMEOUT_MS = 15 * 60_000
@@ -42,7 +42,7 @@ export const siteTools: ToolDefinition[] = [
       'Build a complete static landing page from a name and one-sentence goal. Writes index.html, styles.css and app.js (version 1) and shows a live preview in the Sites panel.',
     parameters: fields(['name', 'goal'], {
       ...textParameters('name', 'goal'),
-      template: { type: 'string', description: siteTemplates.join(', ') },
+      template: text(siteTemplates.join(', ')),
       color: { type: 'string' },
       pages: TEXT_LIST,
     }),

@@ -4,7 +4,7 @@ import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText, comparable } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { assertKept } from '../tasks/task-store.ts'
-import { fields, NEEDS_ID, textParameters, textsOf } from './arguments.ts'
+import { fields, NEEDS_ID, text, textParameters, textsOf } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
 
 const LABEL_LENGTH = 60
@@ -44,7 +44,7 @@ export const taskTools: ToolDefinition[] = [
     description: 'Add a to-do by hand to this chat (or another chat you name).',
     parameters: fields(['text'], {
       ...textParameters('text', 'chat_id'),
-      due_hint: { type: 'string', description: 'e.g. today, tomorrow, on Friday, 2026-11-07' },
+      due_hint: text('e.g. today, tomorrow, on Friday, 2026-11-07'),
     }),
     label: ({ text }) => `Add task: ${asText(text).slice(0, LABEL_LENGTH)}`,
     async run({ text, chat_id, ...when }, ctx) {
@@ -101,7 +101,7 @@ export const taskTools: ToolDefinition[] = [
       ...NEEDS_ID,
       properties: {
         ...NEEDS_ID.properties,
-        due_hint: { type: 'string', description: 'today, tomorrow, a weekday, or YYYY-MM-DD' },
+        due_hint: text('today, tomorrow, a weekday, or YYYY-MM-DD'),
       },
     },
     label: ({ id }) => `Snooze task ${asText(id)}`,

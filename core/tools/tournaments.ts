@@ -16,7 +16,7 @@ import { parseSchema } from '../tournaments/schema.ts'
 import { progressLine } from '../tournaments/state.ts'
 import { spendingText } from '../tournaments/wording.ts'
 import { ownUploads } from './agents/shared.ts'
-import { fields, listOf, TEXT_LIST } from './arguments.ts'
+import { fields, flag, listOf, TEXT_LIST, text, whole } from './arguments.ts'
 import {
   BY_ID,
   contextPathsOf,
@@ -40,33 +40,24 @@ const tournament: ToolDefinition = {
   description:
     "Run a response tournament. Use it when the user says tournament, tourney or bracket, or wants several answers fought out for the best one. Each prompt (one per reader) goes to the same number of Crouton contestants (default 8), which answer in strict JSON. Per prompt, the answers fight a single-elimination bracket: a Crouton judge picks the better answer of each pair against the goal, odd counts get a bye, until one champion is left. Then one 1M-context call reconciles all champions and the judges' reasons into the final answer (where they agree, conflicts, gaps), or polishes the champion when there is one prompt. An answer that does not parse or fit the schema gets one retry, then it is out; if a judge fails, the answer with more evidence wins. Contestants get the attachments and context files, but no web or PC tools. Everything runs at maximum reasoning, never on paid models. Returns at once with the plan; the final answer is posted in this chat and a report with the full bracket is saved to Downloads.",
   parameters: fields(['goal'], {
-    name: { type: 'string', description: 'Short name for the report' },
-    goal: {
-      type: 'string',
-      description:
-        'What the answers are for, in full: contestants and judges cannot see this chat. The judges pick each winner against it.',
-    },
-    prompt: {
-      type: 'string',
-      description: 'The prompt every contestant answers (one bracket). Leave empty when prompts is given.',
-    },
+    name: text('Short name for the report'),
+    goal: text(
+      'What the answers are for, in full: contestants and judges cannot see this chat. The judges pick each winner against it.',
+    ),
+    prompt: text('The prompt every contestant answers (one bracket). Leave empty when prompts is given.'),
     prompts: { ...TEXT_LIST, description: 'One prompt per reader, each with its own bracket' },
-    contestants: { type: 'integer', description: 'Contestants per prompt (default 8, 2 to 64)' },
-    schema: {
-      type: 'string',
-      description:
-        'Optional JSON Schema as JSON text, or a short description of the fields. Default: answer, key_points, evidence [claim, support, source], caveats and confidence from 0 to 1.',
-    },
+    contestants: whole('Contestants per prompt (default 8, 2 to 64)'),
+    schema: text(
+      'Optional JSON Schema as JSON text, or a short description of the fields. Default: answer, key_points, evidence [claim, support, source], caveats and confidence from 0 to 1.',
+    ),
     attachment_ids: { ...TEXT_LIST, description: 'Upload ids (f_...) every contestant gets' },
     context_paths: {
       ...TEXT_LIST,
       description: 'Folders or files on this PC, packed into one shared context',
     },
-    reconcile: {
-      type: 'boolean',
-      description:
-        'Whether one final call combines the champions; with one prompt it polishes the champion (default true)',
-    },
+    reconcile: flag(
+      'Whether one final call combines the champions; with one prompt it polishes the champion (default true)',
+    ),
   }),
   label: ({ name, goal }) => `Tournament: ${asText(name) || cutLine(goal, LENGTH.step)}`,
   async run(args, ctx) {

@@ -1,11 +1,11 @@
 import { asText, comparable } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { LEVELS, masteryPercent, type QuizQuestion, type TutorTrack } from '../../common/tutor.ts'
-import { fields, textParameters } from './arguments.ts'
+import { fields, text, textParameters } from './arguments.ts'
 
 /** For tools that wait for a model. Whoever is told of a time-out while a track is being planned makes a second. */
 const PATIENCE_MS = 600_000
-const TRACK = { type: 'string', description: "The track's id or title" }
+const TRACK = text("The track's id or title")
 
 export const tutorTools: ToolDefinition[] = [
   {
@@ -53,7 +53,7 @@ export const tutorTools: ToolDefinition[] = [
     parameters: fields(['track_id', 'concept_id', 'answer'], {
       track_id: TRACK,
       ...textParameters('answer', 'expected'),
-      concept_id: { type: 'string', description: "The concept's id or name" },
+      concept_id: text("The concept's id or name"),
       correct: { type: 'boolean' },
     }),
     label: ({ concept_id }) => `Grade tutor answer for ${asText(concept_id)}`,

@@ -5,7 +5,7 @@ import { unlessStopped } from '../../common/time.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { summaryText, type VerificationRun } from '../../common/verification.ts'
 import { publicRun } from '../verification/run.ts'
-import { fields } from './arguments.ts'
+import { fields, text } from './arguments.ts'
 import { callerOf } from './studies.ts'
 
 const CHECK_MS = 15 * 60_000
@@ -18,8 +18,8 @@ export const verifyTools: ToolDefinition[] = [
     description:
       'Check one finished chat answer claim by claim against live web sources. Returns each claim badged verified, contradicted, unconfirmed or not-checkable, with its evidence. Use it when the user asks to verify or fact-check an answer.',
     parameters: fields([], {
-      chat_id: { type: 'string', description: 'Leave out for this chat' },
-      message_id: { type: 'string', description: 'Leave out for the last finished answer' },
+      chat_id: text('Leave out for this chat'),
+      message_id: text('Leave out for the last finished answer'),
     }),
     label: ({ message_id }) => `Verify answer ${asText(message_id)}`.trim(),
     timeoutMs: CHECK_MS,

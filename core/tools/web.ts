@@ -10,7 +10,7 @@ import { fetchWeb } from '../web/fetch.ts'
 import { openPage } from '../web/fetch-page.ts'
 import { refuseOwnAddress, request } from '../web/request.ts'
 import { searchWeb } from '../web/search.ts'
-import { fields, optionalText, wholeArgument } from './arguments.ts'
+import { fields, flag, optionalText, text, whole, wholeArgument } from './arguments.ts'
 
 const MAX_HITS = 20
 const USUAL_HITS = 8
@@ -55,8 +55,8 @@ export const webTools: ToolDefinition[] = [
     description:
       'Search the web from this PC (free). Returns titles, URLs and snippets. Follow up with web_fetch to read pages.',
     parameters: fields(['query'], {
-      query: { type: 'string', description: 'Search query' },
-      max_results: { type: 'integer', description: 'How many results (1-20, default 8)' },
+      query: text('Search query'),
+      max_results: whole('How many results (1-20, default 8)'),
     }),
     label: ({ query }) => `Search: ${optionalText(query)}`,
     // With thousands of agents a search may stand in line for long.
@@ -76,11 +76,8 @@ export const webTools: ToolDefinition[] = [
       'Fetch a URL from this PC and return its readable content as Markdown (HTML, JSON, text, PDF and Office files). Set render=true for pages that need JavaScript.',
     parameters: fields(['url'], {
       url: { type: 'string' },
-      render: {
-        type: 'boolean',
-        description: 'Load in a real browser engine first (for JavaScript-heavy pages)',
-      },
-      max_chars: { type: 'integer', description: 'Maximum characters to return (default 40000)' },
+      render: flag('Load in a real browser engine first (for JavaScript-heavy pages)'),
+      max_chars: whole('Maximum characters to return (default 40000)'),
     }),
     label: ({ url }) => `Fetch: ${optionalText(url)}`,
     timeoutMs: 15 * MINUTE,
@@ -97,8 +94,8 @@ export const webTools: ToolDefinition[] = [
       'Open a URL in a hidden browser on this PC and return a screenshot so you can see the page layout, charts or images.',
     parameters: fields(['url'], {
       url: { type: 'string' },
-      full_page: { type: 'boolean', description: 'Capture the whole scrolling page (up to ~8000px tall)' },
-      width: { type: 'integer', description: 'Viewport width in pixels (default 1280)' },
+      full_page: flag('Capture the whole scrolling page (up to ~8000px tall)'),
+      width: whole('Viewport width in pixels (default 1280)'),
     }),
     label: ({ url }) => `Screenshot: ${optionalText(url)}`,
     async run(args, { app }) {
@@ -122,7 +119,7 @@ export const webTools: ToolDefinition[] = [
       method: { type: 'string', enum: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD'] },
       url: { type: 'string' },
       headers: { type: 'object', additionalProperties: { type: 'string' } },
-      body: { type: 'string', description: 'Request body (send JSON as a string and set Content-Type)' },
+      body: text('Request body (send JSON as a string and set Content-Type)'),
     }),
     label: requestLabel,
     // A header may turn one request into another.

@@ -1,6 +1,6 @@
 import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
-import { fields } from './arguments.ts'
+import { fields, text } from './arguments.ts'
 import { callerOf } from './studies.ts'
 
 const TIMEOUT_MS = 120_000
@@ -15,8 +15,8 @@ const runWorkflow: ToolDefinition = {
   description:
     'Run a saved visual pipeline by id or name. Its nodes run in dependency order (agents, swarms, fan-outs, tournaments, judges, approvals and outputs) and the final result is posted in this chat. Returns right away; the run can be watched in the Workflows panel.',
   parameters: fields([], {
-    workflow_id: { type: 'string', description: 'The workflow id (wf_...) from the Workflows panel' },
-    workflow_name: { type: 'string', description: "Or the workflow's name" },
+    workflow_id: text('The workflow id (wf_...) from the Workflows panel'),
+    workflow_name: text("Or the workflow's name"),
   }),
   label: (args) => `Run workflow ${named(args)}`,
   async run(args, ctx) {

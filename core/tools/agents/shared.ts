@@ -6,7 +6,7 @@ import type { ToolContext } from '../../../common/tools.ts'
 import { uploadsOf } from '../../agents/requests.ts'
 import { isToolGroup, type SpawnOptions } from '../../agents/spawn.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
-import { fields, listOf, TEXT_LIST, textsOf } from '../arguments.ts'
+import { fields, listOf, TEXT_LIST, text, textsOf } from '../arguments.ts'
 import { attachedId } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 import { modelNamed } from '../model-named.ts'
@@ -20,13 +20,11 @@ const SHORTEST_REPORT = 4000
 export const GROUPS = { type: 'array', items: { type: 'string', enum: AGENT_TOOL_CATEGORIES } }
 
 export const agentSpec = fields(['name', 'task'], {
-  name: { type: 'string', description: 'Short name shown in the Agents panel' },
-  task: { type: 'string', description: 'Full, self-contained instructions (agents cannot see this chat)' },
-  model: {
-    type: 'string',
-    description:
-      'Leave empty: agents run on Divazud Adevo (1M context, max reasoning). Only set this if the user names another model.',
-  },
+  name: text('Short name shown in the Agents panel'),
+  task: text('Full, self-contained instructions (agents cannot see this chat)'),
+  model: text(
+    'Leave empty: agents run on Divazud Adevo (1M context, max reasoning). Only set this if the user names another model.',
+  ),
   tools: { ...GROUPS, description: 'Tool groups (default: all)' },
   attachment_ids: { ...TEXT_LIST, description: 'User upload file ids (f_...) to hand over' },
 })

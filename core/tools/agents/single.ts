@@ -4,7 +4,7 @@ import { textOf } from '../../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
 import { REPORT_LENGTH } from '../../agents/report.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
-import { fields, listOf, TEXT_LIST, wholeArgument } from '../arguments.ts'
+import { fields, flag, listOf, TEXT_LIST, whole, wholeArgument } from '../arguments.ts'
 import {
   agentSpec,
   isInSight,
@@ -30,7 +30,7 @@ export const spawnAgent: ToolDefinition = {
     ...agentSpec,
     properties: {
       ...agentSpec.properties,
-      wait: { type: 'boolean', description: 'Block until it finishes and return its report (default false)' },
+      wait: flag('Block until it finishes and return its report (default false)'),
     },
   },
   label: (args) => `Start agent: ${textOf(args.name)}`,
@@ -53,7 +53,7 @@ export const waitForAgents: ToolDefinition = {
     'Wait for background agents to finish and return their reports. Returns early with progress if the timeout passes.',
   parameters: fields(['agent_ids'], {
     agent_ids: TEXT_LIST,
-    timeout_sec: { type: 'integer', description: 'Max seconds to wait (default 1800)' },
+    timeout_sec: whole('Max seconds to wait (default 1800)'),
   }),
   label: (args) => `Wait for ${listOf(args.agent_ids).length} agents`,
   timeoutMs: WAITING_STEP_MS,

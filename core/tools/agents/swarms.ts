@@ -7,7 +7,7 @@ import type { MergeOptions } from '../../agents/merge.ts'
 import { answerOf } from '../../agents/report.ts'
 import { readingTools } from '../../agents/tool-lists.ts'
 import { SWARM_WAIT_MS } from '../../agents/wait.ts'
-import { fields, listOf, TEXT_LIST, wholeArgument } from '../arguments.ts'
+import { fields, flag, listOf, TEXT_LIST, text, whole, wholeArgument } from '../arguments.ts'
 import { contextPathsOf } from '../studies.ts'
 import {
   agentSpec,
@@ -30,23 +30,19 @@ export const spawnSwarm: ToolDefinition = {
   description:
     'Start a full swarm of any size (10, 500, 2500, 10000): give the exact number of agents the user asked for and the goal. Crouton plans that many distinct assignments and EVERY agent starts at once (no limit), each on Divazud Adevo with its full 1M-token context and max reasoning, with web search. Give context_paths (folders or files on this PC) to hand every agent the same context pack of up to about 1M tokens. Returns right away; when the agents finish, their reports are merged and the combined answer is posted in this chat automatically and saved to Downloads. Use this for any request for more than about 10 agents or for a "swarm".',
   parameters: fields(['swarm_name', 'goal', 'count'], {
-    swarm_name: { type: 'string', description: 'Short name for the swarm, e.g. "Vendor price research"' },
-    goal: {
-      type: 'string',
-      description:
-        'Everything the agents need to know about the job, in full and in the language of the user (they cannot see this chat): what to find out or produce, for whom, and what good output looks like.',
-    },
-    count: { type: 'integer', description: 'Exactly how many agents the user asked for. Never fewer.' },
+    swarm_name: text('Short name for the swarm, e.g. "Vendor price research"'),
+    goal: text(
+      'Everything the agents need to know about the job, in full and in the language of the user (they cannot see this chat): what to find out or produce, for whom, and what good output looks like.',
+    ),
+    count: whole('Exactly how many agents the user asked for. Never fewer.'),
     areas: {
       ...TEXT_LIST,
       description:
         "Optional topic areas or tracks the user listed; agents are split evenly across them and the planner writes each agent's assignment. If you give at least `count` entries, each entry becomes one agent's assignment as written.",
     },
-    task_template: {
-      type: 'string',
-      description:
-        'Optional instructions for every agent, with placeholders {focus} (its assignment), {area}, {goal}, {n}, {count}. Leave empty for the standard research brief.',
-    },
+    task_template: text(
+      'Optional instructions for every agent, with placeholders {focus} (its assignment), {area}, {goal}, {n}, {count}. Leave empty for the standard research brief.',
+    ),
     context_paths: {
       ...TEXT_LIST,
       description:
@@ -58,16 +54,10 @@ export const spawnSwarm: ToolDefinition = {
       description:
         'Tool groups. Default: web search and pages (plus read-only file tools when context_paths is set). Other groups may ask the user for approval.',
     },
-    max_steps: { type: 'integer', description: 'Tool steps per agent (default from Settings)' },
-    reconcile: {
-      type: 'boolean',
-      description: 'Merge all reports into one answer when they finish (default true)',
-    },
-    reconcile_instructions: { type: 'string', description: 'What the combined answer should look like' },
-    wait: {
-      type: 'boolean',
-      description: 'Block until the swarm and the merge finish (default false; only for small swarms)',
-    },
+    max_steps: whole('Tool steps per agent (default from Settings)'),
+    reconcile: flag('Merge all reports into one answer when they finish (default true)'),
+    reconcile_instructions: text('What the combined answer should look like'),
+    wait: flag('Block until the swarm and the merge finish (default false; only for small swarms)'),
   }),
   label: (args) => `Start ${wholeArgument(args.count, 0)} agents: ${textOf(args.swarm_name)}`,
   timeoutMs: SWARM_WAIT_MS + HOUR,
@@ -111,26 +101,18 @@ export const spawnAgents: ToolDefinition = {
   description:
     "Start a small swarm where you write each agent's task yourself (up to about 10 agents; for more use spawn_swarm, which plans the tasks for any count). All run in parallel. By default it waits for all of them and then reconciles their reports into one combined answer (agreements, conflicts, gaps), which is returned to you. Default model is Divazud Adevo (free, 1M context, vision/audio/video). Each task must be self-contained.",
   parameters: fields(['swarm_name', 'agents'], {
-    swarm_name: { type: 'string', description: 'Name for the whole swarm, e.g. "Vendor research"' },
+    swarm_name: text('Name for the whole swarm, e.g. "Vendor research"'),
     agents: {
       type: 'array',
       items: agentSpec,
       description: 'One entry per agent; include every agent the user asked for',
     },
-    shared_context: { type: 'string', description: "Background added to every agent's task" },
-    reconcile: {
-      type: 'boolean',
-      description: 'Merge all reports into one answer when they finish (default true)',
-    },
-    reconcile_instructions: {
-      type: 'string',
-      description: 'What the combined answer should look like / the overall goal',
-    },
-    wait: {
-      type: 'boolean',
-      description:
-        'Wait for the swarm (and reconcile) before returning (default true). false returns the ids at once.',
-    },
+    shared_context: text("Background added to every agent's task"),
+    reconcile: flag('Merge all reports into one answer when they finish (default true)'),
+    reconcile_instructions: text('What the combined answer should look like / the overall goal'),
+    wait: flag(
+      'Wait for the swarm (and reconcile) before returning (default true). false returns the ids at once.',
+    ),
   }),
   label: (args) => `Start ${listOf(args.agents).length} agents: ${textOf(args.swarm_name)}`,
   timeoutMs: WAITING_STEP_MS,
@@ -173,7 +155,7 @@ export const reconcileAgents: ToolDefinition = {
   parameters: fields([], {
     swarm_id: { type: 'string' },
     agent_ids: TEXT_LIST,
-    instructions: { type: 'string', description: 'Overall goal / shape of the combined answer' },
+    instructions: text('Overall goal / shape of the combined answer'),
   }),
   label: (args) => `Reconcile ${args.swarm_id ? 'swarm' : `${listOf(args.agent_ids).length} agents`}`,
   timeoutMs: WAITING_STEP_MS,
@@ -237,10 +219,10 @@ export const steerSwarm: ToolDefinition = {
   parameters: fields(['swarm_id', 'action'], {
     swarm_id: { type: 'string' },
     action: { type: 'string', enum: Object.keys(CONTROLS) },
-    note: { type: 'string', description: 'Steering note (1-2000 characters) for action steer' },
-    text: { type: 'string', description: 'Alias for note, task, or instructions' },
-    task: { type: 'string', description: 'New worker assignment for add_worker' },
-    instructions: { type: 'string', description: 'New merge instructions for set_instructions' },
+    note: text('Steering note (1-2000 characters) for action steer'),
+    text: text('Alias for note, task, or instructions'),
+    task: text('New worker assignment for add_worker'),
+    instructions: text('New merge instructions for set_instructions'),
   }),
   label: (args) => `Steer swarm (${textOf(args.action)})`,
   timeoutMs: 120_000,

@@ -3,7 +3,7 @@ import { hostOfUrl } from '../../../common/browser.ts'
 import { truncate } from '../../../common/text.ts'
 import type { HistoryStep } from '../../browser/browser.ts'
 import { callerOf } from '../../browser/callers.ts'
-import { textArgument, wholeArgument } from '../arguments.ts'
+import { flag, text, textArgument, whole, wholeArgument } from '../arguments.ts'
 import { after, type BrowserTool, snapshotText } from './step.ts'
 
 const TEXT = { usual: 8000, least: 100, most: 60_000 }
@@ -19,15 +19,10 @@ export const openPage: BrowserTool = {
     'Open a URL (or search words) in your own tab of the DADUV Browser, a real signed-in browser that the user can watch. Cookies persist, so sites the user signed into stay signed in. Returns a snapshot of the page with numbered elements.',
   properties: {
     url: { type: 'string' },
-    new_tab: {
-      type: 'boolean',
-      description: 'Open it in a fresh tab of your own and keep the current page open',
-    },
-    identity: {
-      type: 'string',
-      description:
-        "Sign in as this identity (name or id), with that identity's own cookies; browser_identities lists them. Default: the user's own sign-ins",
-    },
+    new_tab: flag('Open it in a fresh tab of your own and keep the current page open'),
+    identity: text(
+      "Sign in as this identity (name or id), with that identity's own cookies; browser_identities lists them. Default: the user's own sign-ins",
+    ),
   },
   required: ['url'],
   label: ({ url = '' }) => `Browser: open ${url}`,
@@ -45,7 +40,7 @@ export const readPage: BrowserTool = {
   risk: 'web',
   description:
     'Read the current page: URL, title, numbered interactive elements (links, buttons, inputs) and visible text. Take a fresh snapshot after the page changes, because refs go stale.',
-  properties: { max_text: { type: 'integer', description: 'Max characters of page text (default 8000)' } },
+  properties: { max_text: whole('Max characters of page text (default 8000)') },
   label: () => 'Browser: read page',
   traceLabel: () => 'Read page',
   answersTakeover: true,

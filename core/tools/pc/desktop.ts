@@ -10,7 +10,7 @@ import { startProgram } from '../../pc/programs.ts'
 import { isOwnAddress } from '../../system/own-address.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { canUseFile, fileOnDisk } from '../../uploads/uploads.ts'
-import { fields, textArgument } from '../arguments.ts'
+import { fields, text, textArgument } from '../arguments.ts'
 import { attachedId, nameInChat } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 
@@ -32,7 +32,7 @@ export const openTargetTool: ToolDefinition = {
   description:
     'Open a URL in the default browser, or open a file/folder/app on this PC with its default program.',
   parameters: fields(['target'], {
-    target: { type: 'string', description: 'URL, file path, folder path, or the name of a program' },
+    target: text('URL, file path, folder path, or the name of a program'),
   }),
   label: opening,
   summary: ({ target }, ctx) => opening({ target: nameInChat(target, ctx) }),

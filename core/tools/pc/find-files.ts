@@ -11,7 +11,7 @@ import { walkLive } from '../../file-index/live-walk.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { expandHome } from '../../pc/paths.ts'
 import { inPersonalFolder } from '../../system/personal-folders.ts'
-import { fields, textArgument, wholeArgument } from '../arguments.ts'
+import { fields, text, textArgument, whole, wholeArgument } from '../arguments.ts'
 
 const MAX_RESULTS = 50
 const JUST_NOW = 2000
@@ -24,13 +24,10 @@ export const findFilesTool: ToolDefinition = {
   description:
     'Find files on this PC by name using the local instant index (fuzzy matching, no disk walk). Returns the top ranked paths. Falls back to a live walk only when the index is missing or stale.',
   parameters: fields(['query'], {
-    query: {
-      type: 'string',
-      description: 'File name to find, e.g. "invoice 2024" or a fuzzy typo like "invocie2024"',
-    },
+    query: text('File name to find, e.g. "invoice 2024" or a fuzzy typo like "invocie2024"'),
     kind: { type: 'string', enum: ['all', ...ENTRY_KINDS], description: 'Type filter (default all)' },
-    root: { type: 'string', description: 'Only return paths containing this folder text' },
-    limit: { type: 'integer', description: 'How many results (default 50, max 50)' },
+    root: text('Only return paths containing this folder text'),
+    limit: whole('How many results (default 50, max 50)'),
   }),
   label: ({ query }) => `Find files: ${asText(query)}`,
 

@@ -8,7 +8,7 @@ import type { Search } from '../../pc/reader/search.ts'
 import { FILE_SEARCH, FOLDER_LISTING } from '../../pc/reader-tasks.ts'
 import { closedFolder } from '../../store/closed-file.ts'
 import { readInWorker, TookTooLong } from '../../system/reader.ts'
-import { fields, textArgument, wholeArgument } from '../arguments.ts'
+import { fields, text, textArgument, wholeArgument } from '../arguments.ts'
 import { searchInFile } from './search-in-file.ts'
 
 const DEFAULT_RESULTS = 100
@@ -43,9 +43,9 @@ export const searchFilesTool: ToolDefinition = {
   risk: 'read',
   description: `Find files under a folder by name pattern (glob like *.pdf) and/or by content (regular expression). Skips node_modules, .git and ${APPDATA_NAME}.`,
   parameters: fields(['root'], {
-    root: { type: 'string', description: 'Folder to search, or one file, also a PDF' },
-    name: { type: 'string', description: 'File name glob, e.g. *.ps1 or report*' },
-    content: { type: 'string', description: 'Regex to search inside text files' },
+    root: text('Folder to search, or one file, also a PDF'),
+    name: text('File name glob, e.g. *.ps1 or report*'),
+    content: text('Regex to search inside text files'),
     max_results: { type: 'integer' },
   }),
   label: ({ root, name, content }) => `Search ${root ?? ''} ${name || ''} ${content ? `/${content}/` : ''}`,

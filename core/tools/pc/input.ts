@@ -4,7 +4,7 @@ import type { DesktopElement } from '../../screen/controls/elements.ts'
 import { type Action, actionsOf, INPUT_TIME, numberIn } from '../../screen/input/actions.ts'
 import type { Screen } from '../../screen/screen.ts'
 import { IS_MAC, IS_WIN } from '../../system/platform.ts'
-import { fields } from '../arguments.ts'
+import { fields, text, whole } from '../arguments.ts'
 
 const OPENINGS = {
   windows:
@@ -26,11 +26,10 @@ const ACTION = fields(['type'], {
   screen: { type: 'integer' },
   button: { type: 'string', enum: ['left', 'right', 'middle'] },
   double: { type: 'boolean' },
-  element: {
-    type: 'integer',
-    description: 'Numbered control from pc_snapshot (click/type only; resolved to its centre, no x/y needed)',
-  },
-  ref: { type: 'integer', description: 'Alias for element' },
+  element: whole(
+    'Numbered control from pc_snapshot (click/type only; resolved to its centre, no x/y needed)',
+  ),
+  ref: whole('Alias for element'),
   amount: { type: 'integer' },
   ms: { type: 'integer' },
 })
@@ -42,15 +41,10 @@ export const inputTool: ToolDefinition = {
   timeoutMs: INPUT_TIME,
   description: OPENINGS[IS_WIN ? 'windows' : IS_MAC ? 'mac' : 'linux'] + USE,
   parameters: fields(['actions'], {
-    window: {
-      type: 'string',
-      description:
-        'Part of the title of the window to bring to the front first, e.g. "Rocket League" (optional).',
-    },
-    screen: {
-      type: 'integer',
-      description: 'Which screen the x/y refer to, 1 = first (as listed by screenshot_screen). Default 1.',
-    },
+    window: text(
+      'Part of the title of the window to bring to the front first, e.g. "Rocket League" (optional).',
+    ),
+    screen: whole('Which screen the x/y refer to, 1 = first (as listed by screenshot_screen). Default 1.'),
     actions: { type: 'array', description: 'Steps to do in order.', items: ACTION },
   }),
   label: ({ window }) => `Input${window ? ` in ${asText(window)}` : ''}`,

@@ -12,7 +12,7 @@ import { describeFile, headOf } from '../../uploads/file-kind.ts'
 import { COPY_MIME, pictureCopy, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
 import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
 import { canUseFile, readAttachmentText, uploadAt } from '../../uploads/uploads.ts'
-import { fields, textArgument, wholeArgument } from '../arguments.ts'
+import { fields, textArgument, whole, wholeArgument } from '../arguments.ts'
 import { attachedId } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 import { documentPart, pdfPart, readOffice, readPdf, type Wanted } from './read-document.ts'
@@ -99,9 +99,9 @@ export const readFileTool: ToolDefinition = {
     'Read a file on this PC. Text files return numbered lines (use offset/limit for big files). Images come back so you can see them; PDF, Word, Excel and PowerPoint files return their text, and page gives any page of a PDF.',
   parameters: fields(['path'], {
     path: { type: 'string' },
-    page: { type: 'integer', description: 'Of a PDF: the page to begin with' },
-    offset: { type: 'integer', description: 'First line (1-based)' },
-    limit: { type: 'integer', description: 'Number of lines (default 2000), or of pages with page' },
+    page: whole('Of a PDF: the page to begin with'),
+    offset: whole('First line (1-based)'),
+    limit: whole('Number of lines (default 2000), or of pages with page'),
   }),
   label: ({ path }) => `Read ${path ?? ''}`,
 

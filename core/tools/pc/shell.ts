@@ -5,7 +5,7 @@ import { isFolder } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { runShell } from '../../pc/shell.ts'
 import { MAX_OUTPUT, shellName } from '../../system/platform.ts'
-import { fields, textArgument, wholeArgument } from '../arguments.ts'
+import { fields, text, textArgument, whole, wholeArgument } from '../arguments.ts'
 
 const MIN_SECONDS = 5
 const DEFAULT_SECONDS = 120
@@ -33,9 +33,9 @@ export const shellTool: ToolDefinition = {
   timeoutMs: TOOL_TIME,
   description: DESCRIPTIONS[process.platform] ?? DESCRIPTIONS.linux,
   parameters: fields(['command'], {
-    command: { type: 'string', description: `${shellName()} script to run` },
-    cwd: { type: 'string', description: 'Working directory (default: user home)' },
-    timeout_sec: { type: 'integer', description: 'Timeout in seconds (default 120, max 1800)' },
+    command: text(`${shellName()} script to run`),
+    cwd: text('Working directory (default: user home)'),
+    timeout_sec: whole('Timeout in seconds (default 120, max 1800)'),
   }),
   label: ({ command }) => `${shellName()}: ${asText(command).split(/\r?\n/, 1)[0].slice(0, LABEL_LENGTH)}`,
   summary(args) {

@@ -7,7 +7,7 @@ import { asText, lines, splitAt } from '../../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { browserOf, callerTab, chooseIdentity, openOwnTab } from '../../browser/callers.ts'
 import { clean } from '../../signups/item.ts'
-import { fields, TEXT_LIST, textParameters } from '../arguments.ts'
+import { fields, TEXT_LIST, text, textParameters, whole } from '../arguments.ts'
 import { refOf } from '../browser/actions.ts'
 import { after, browserTool } from '../browser/step.ts'
 import { type Caller, findItem, isPrivate } from './queue.ts'
@@ -75,11 +75,8 @@ export const submitForm: ToolDefinition = {
     description:
       'Ask the person to approve submitting a sign-up form. Always asks, even when other actions run without asking. Call this before ANY action that submits, sends, registers or creates the account, instead of clicking the submit button yourself. The page is pictured first, and the button is clicked only after the person says Allow; if they say Deny, do not submit — stop and report.',
     properties: {
-      ref: {
-        type: 'integer',
-        description: 'Element number of the submit button from the latest browser_snapshot',
-      },
-      what: { type: 'string', description: 'What will be submitted, in plain words' },
+      ref: whole('Element number of the submit button from the latest browser_snapshot'),
+      what: text('What will be submitted, in plain words'),
       fields: {
         type: 'object',
         description: 'Fields that will be submitted; passwords are shown as "(from vault)"',
@@ -131,7 +128,7 @@ export const handOver: ToolDefinition = {
   description:
     'Hand a sign-up step to the person: a CAPTCHA, phone or email code, ID check, or terms only a person may do. Always asks. Shows "Your turn: <what>" with short spoken Voice Access steps, brings the Browser panel to the agent tab, and waits for Done (allow) or Skip (deny). Never solve or get around a CAPTCHA or bot check yourself.',
   parameters: fields(['what'], {
-    what: { type: 'string', description: 'What the person must do, in plain words' },
+    what: text('What the person must do, in plain words'),
     steps: {
       ...TEXT_LIST,
       description: 'Short spoken Voice Access steps, e.g. ["click Verify", "say the code out loud"]',

@@ -4,11 +4,11 @@ import { SIGNUP_STATUSES, type SignupItem } from '../../../common/signups.ts'
 import { asText } from '../../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { NOT_IN_PRIVATE, noSuchSignup, type SignupQueue } from '../../signups/signup-queue.ts'
-import { fields, TEXT_LIST, textParameters } from '../arguments.ts'
+import { fields, TEXT_LIST, text, textParameters } from '../arguments.ts'
 
 export type Caller = CallerContext & { app: App }
 
-const STATUS = { type: 'string', description: `Usually one of: ${SIGNUP_STATUSES.join(', ')}` }
+const STATUS = text(`Usually one of: ${SIGNUP_STATUSES.join(', ')}`)
 
 const idOf = ({ id, signup_id, signupId }: ToolArgs) => asText(id || signup_id || signupId)
 
