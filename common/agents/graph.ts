@@ -1,5 +1,6 @@
 /** A swarm as a diagram: from its goal through its areas and their workers to the merges. */
-import { type Agent, type AgentStatus, isReconciler } from './agent.ts'
+import type { Agent, AgentStatus } from './agent.ts'
+import { byRole } from './swarm.ts'
 
 /** How many workers of an expanded area are drawn; one node stands for the rest. */
 const MAX_EXPANDED = 120
@@ -58,12 +59,9 @@ interface GraphOptions {
   expandedArea?: string | null
 }
 
-export function buildSwarmGraph(members: Member[], options: GraphOptions = {}): SwarmGraphData {
-  // Another worker has taken on what they failed at.
-  const agents = members.filter(({ retried }) => !retried)
+export function buildSwarmGraph(agents: Member[], options: GraphOptions = {}): SwarmGraphData {
   const name = options.name || agents.find((agent) => agent.swarmName)?.swarmName || 'Swarm'
-  const workers = agents.filter((agent) => !isReconciler(agent))
-  const reconcilers = agents.filter(isReconciler)
+  const { workers, reconcilers } = byRole(agents)
 
   const goal = groupNode('goal', 'goal', name, workers)
   const merges = reconcilers

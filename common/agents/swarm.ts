@@ -92,7 +92,8 @@ export interface SwarmMembers<A = Agent> {
   reconcilers: A[]
 }
 
-export function byRole<A extends Agent>(members: A[]): SwarmMembers<A> {
+/** Without those whose task another member has taken on. */
+export function byRole<A extends Partial<Agent>>(members: A[]): SwarmMembers<A> {
   const current = members.filter(({ retried }) => !retried)
   return {
     workers: current.filter((member) => !isReconciler(member)),
