@@ -1,5 +1,5 @@
 import { safeJson } from '../../common/json.ts'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, itemsOf } from '../../common/records.ts'
 import { type PageDocument, parsePage } from './dom.ts'
 
 const CONTROLS = /[\0-\x1f]+/g
@@ -11,14 +11,16 @@ export function* linkedData(document: PageDocument): Generator<Record<string, un
     yield* recordsIn(safeJson(textContent.replace(CONTROLS, ' '), null))
 }
 
-/** A record and those within it. */
-export function* recordsIn(value: unknown): Generator<Record<string, unknown>> {
+/** A record and those within it, or those of them to which `towards` leads. */
+export function* recordsIn(
+  value: unknown,
+  towards: (record: Record<string, unknown>) => unknown[] = Object.values,
+): Generator<Record<string, unknown>> {
   // It grows while it is walked.
   const found = [value]
   for (const value of found) {
-    if (typeof value !== 'object' || !value) continue
     if (isRecord(value)) yield value
-    for (const inner of Object.values(value)) found.push(inner)
+    for (const inner of isRecord(value) ? towards(value) : itemsOf(value)) found.push(inner)
   }
 }
 

@@ -92,6 +92,21 @@ test.each<[string, object, string]>([
     { '@graph': [9, 12].map((price) => ({ '@type': 'Product', offers: { price } })), '@type': 'Page' },
     '',
   ],
+  [
+    'a sale',
+    { offers: { price: 59, priceSpecification: { price: 79, priceType: 'https://schema.org/ListPrice' } } },
+    'Price: 59',
+  ],
+  [
+    'its neighbour beside it',
+    { offers: { price: 17 }, isRelatedTo: { '@type': 'Product', offers: { price: 9 } } },
+    'Price: 17',
+  ],
+  [
+    'two currencies',
+    { offers: [17, 2900].map((price) => ({ price, priceCurrency: price > 99 ? 'JPY' : 'EUR' })) },
+    'Price: 17 EUR',
+  ],
   ['an article', { '@type': 'NewsArticle', about: { '@type': 'Product', offers: { price: 9 } } }, ''],
 ])('a shop page begins with the price of its product: %s', (_, told, price) => {
   const data = JSON.stringify({ '@type': 'ProductGroup', ...told })
@@ -99,6 +114,14 @@ test.each<[string, object, string]>([
     `<body><script type="application/ld+json">${data}</script><p>${TEXT.repeat(9)}</p></body>`,
   )
   expect(text.replace(/A sentence.*/s, '').trim()).toBe(price)
+})
+
+test('a price that a page marks in its head comes before those of its neighbours', () => {
+  const mark = (name: string, content: string) =>
+    `<meta property="product:price:${name}" content="${content}">`
+  const head = `<head>${mark('amount', '17.00')}${mark('currency', 'EUR')}</head>`
+  const { text } = read(`<html>${head}<body><p>${TEXT.repeat(9)}</p><b itemprop="price">9</b></body></html>`)
+  expect(text).toMatch(/^Price: 17.00 EUR\n/)
 })
 
 test('a short post is read although the form below it is longer', () => {
