@@ -2,8 +2,8 @@
 const LONGEST = 600
 /** Up to here a reply is no report, and no section of one. */
 const TOO_SHORT = 40
-/** Somebody else's words, a value in JSON, or a text with headings or a table. */
-const NO_EXCUSE = /^["“„«{[`]|(?:^|\n)[#|]/
+/** Somebody else's words, or a line with which JSON, code, a table or a chapter begins. */
+const NO_EXCUSE = /^["“„«]|^[{[`|#]/m
 
 const I_CANNOT =
   "\\bI(?:'m| am| was| do)?(?: \\w+ly)? (?:can'?t|cannot|won't(?: be able to)?|(?:un|not )able to|(?:not|don't feel) comfortable)"

@@ -108,6 +108,6 @@ test.each([
   ["Dear Tom, I can't come on Friday.", true],
   ['42', false],
   ['No, the contract does not allow it.', false],
-  ['```json\n{"question": "How can I help you?"}\n```', false],
+  ['Here it is:\n```json\n{"question": "How can I help you?"}\n```', false],
   ['## Answer\nI could not confirm the price.\n', false],
 ])('%j may be an excuse: %s', (reply, may) => expect(mayBeExcuse(reply)).toBe(may))
