@@ -72,7 +72,10 @@ export async function type(
   const after = clear ? await held(tab, element) : null
   if (submit) await press(tab, 'enter', options)
   await tab.pause(PAUSE)
-  return { ...placeOf(tab), held: after && after.text !== text ? (tab.secrets.hideIn(after) as Held) : undefined }
+  return {
+    ...placeOf(tab),
+    held: after && after.text !== text ? (tab.secrets.hideIn(after) as Held) : undefined,
+  }
 }
 
 /** Null where nothing may be read, or the page has moved on. */

@@ -87,7 +87,8 @@ test('a finished worker of a swarm is read only when somebody asks for its work'
   agent.result = null
   expect({ ...agent }).toMatchObject({ ...work, result: null })
 
-  store.saveAgent({ ...agent, name: 'Three' })
+  const renamed: typeof agent = { ...agent, name: 'Three' }
+  store.saveAgent(renamed)
   expect(load().name).toBe('Three')
   writeFileSync(outlines, '{"a_1":{"changedAt":"now"}}')
   expect(load()).toMatchObject({ name: 'Three', ...work })
