@@ -24,17 +24,12 @@ export function isOllama({ models }: App, server: LocalServer): boolean {
 /** The server of that id, else the first that can install models; one that answers, where there is any. */
 export async function requireOllama(app: App, id: string | undefined, refusal: string): Promise<LocalServer> {
   const { models, store } = app
-  const find = (answers: boolean) =>
-    store.settings.localServers.find(
-      (one) =>
-        (!id || one.id === id) &&
-        isOllama(app, one) &&
-        (!answers || (models.serverKinds.has(serverUrl(one)) && !models.localAwayAt.has(one.id))),
-    )
-  const known = find(true)
-  if (known) return known
-  await models.listLocal()
-  const server = find(true) ?? find(false)
+  const ollamas = () =>
+    store.settings.localServers.filter((one) => (!id || one.id === id) && isOllama(app, one))
+  const answering = () =>
+    ollamas().find((one) => models.serverKinds.has(serverUrl(one)) && !models.localAwayAt.has(one.id))
+  if (!answering()) await models.listLocal()
+  const server = answering() ?? ollamas()[0]
   if (!server) throw new Error(refusal)
   return server
 }
