@@ -12,8 +12,9 @@ interface Titled {
 const plain = (text: string) => text.trim().toLowerCase().replaceAll('’', "'")
 
 /**
- * Of these, the topmost first, those that the name fits equally well: by the whole title, else by a part of it or by the program. "Terminal" may
- * be a page about terminals, but the questions of a program that was found by a title are not meant.
+ * Of these, the topmost first, those that the name fits equally well: by the whole title, else by a part of it or by
+ * the program. "Terminal" may be a page about terminals, but the questions of a program that was found by a title are
+ * not meant.
  */
 export function windowsNamed<T extends Titled>(name: string, windows: T[]): T[] {
   const wanted = plain(name)

@@ -126,10 +126,11 @@ def is_of(window, pid):
 
 
 def is_question(window):
-    """Its program waits for an answer."""
+    """Its program may wait for an answer: Qt does not tell for which of its dialogs."""
     try:
         states = window.get_state_set()
-        return states.contains(State.SHOWING) and (window.get_role_name() == "alert" or states.contains(State.MODAL))
+        is_dialog = window.get_role_name() in ("alert", "dialog")
+        return states.contains(State.SHOWING) and (is_dialog or states.contains(State.MODAL))
     except GLib.Error:
         return False
 
@@ -247,9 +248,9 @@ def is_popup(other):
     try:
         if other == window:
             return False
-        # Of several windows it is not told which one asks.
+        # Of several windows it is not told which one asks. What waits behind another question takes no answer.
         if is_question(other):
-            return is_alone or is_active(other)
+            return is_active(other) or is_alone and not is_question(window)
         return not title_of(other) and (other.get_role_name() == "window" or is_active(other))
     except GLib.Error:
         return False

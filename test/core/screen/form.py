@@ -51,6 +51,13 @@ def ask(title=""):
     question.show()
 
 
+def open_dialog():
+    """Says no more of itself than those of Qt do."""
+    dialog = Gtk.Dialog(title="New order", transient_for=window)
+    dialog.add_button("Yes", Gtk.ResponseType.YES)
+    dialog.show()
+
+
 def be_slow():
     """
     As an office program: it is busy with its first key and with every tab, and sees to these and BackSpace when no
@@ -107,6 +114,7 @@ ORDERS = {
     "add entry": add_entry,
     "be slow": be_slow,
     "ask": ask,
+    "open dialog": open_dialog,
     "ask by title": lambda: ask("Delete"),
     "": Gtk.main_quit,
 }

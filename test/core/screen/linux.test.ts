@@ -158,7 +158,7 @@ test('a click lands where it was aimed while the person moves the mouse', async 
   await expect.poll(() => form.all('saved')).toHaveLength(4)
 })
 
-test.each(['ask', 'ask by title'] as const)(
+test.each(['ask', 'ask by title', 'open dialog'] as const)(
   'a program that asks something (%s) is one window with its question, also from behind',
   async (order) => {
     await using form = await openForm('Order form')
