@@ -84,8 +84,6 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
       takeTurn: () => turnstile.pass(),
     })
     stepsLeft = Math.max(1, stepsLeft - (answer.usage.steps ?? 0))
-    // Asked again, it keeps nothing for later chats: the next loop does not know that it has read strangers' pages.
-    talk.tools = talk.tools.filter(({ category }) => category !== 'memory')
     return answer
   }
   const answer = await (isAwaited(agent) ? resultOf(agent, talk.messages, ask) : ask())

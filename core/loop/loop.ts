@@ -59,7 +59,12 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
   let lastText = ''
   let wrapUp = WRAP_UP
   const repetitionIn = watchForRepetition()
-  let hasReadOutside = false
+  // An agent goes on with all that it has read; in a chat the person has spoken since.
+  let hasReadOutside =
+    !!options.ctx.isAgent &&
+    messages.some(({ tool_calls: calls = [] }) =>
+      calls.some((call) => readsOutside(call.function, options.tools)),
+    )
 
   for (let step = 0; step < maxSteps; step++) {
     await options.takeTurn?.()

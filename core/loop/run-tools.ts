@@ -106,5 +106,5 @@ export function keepsOrder(call: Call, tools: ToolDefinition[]): boolean {
 }
 
 /** Whether a call may bring in what strangers wrote. */
-export const readsOutside = (call: Call, tools: ToolDefinition[]): boolean =>
+export const readsOutside = (call: Pick<Call, 'name'>, tools: ToolDefinition[]): boolean =>
   tools.some(({ name, category }) => name === call.name && OUTSIDE.includes(category))
