@@ -1,5 +1,4 @@
 import { later } from '../../slots/later.ts'
-import { NEW_PROJECT } from '../../store/projects.ts'
 import { useAppStore } from '../../store/store.ts'
 
 const ProjectForm = later(() => import('./ProjectForm.tsx'), 'ProjectForm')
@@ -8,6 +7,6 @@ export function ProjectEditor() {
   const id = useAppStore((state) => state.editingProjectId)
   const project = useAppStore((state) => state.projects.find((project) => project.id === id))
   if (!id) return null
-  // Filled anew only for another project, or when this one comes or goes: a reload keeps what was typed.
-  return <ProjectForm key={`${id} ${!!project}`} project={project} isNew={id === NEW_PROJECT} />
+  // Filled anew only for another project: what was typed stays when this one changes or goes.
+  return <ProjectForm key={id} id={id} project={project} />
 }

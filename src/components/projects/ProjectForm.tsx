@@ -9,24 +9,25 @@ import { useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
 
 interface ProjectFormProps {
+  /** What the form is kept under. */
+  id: string
   /** Missing for a new project, and for one that was deleted meanwhile, which is then saved as new. */
   project?: ProjectRecord
-  isNew: boolean
 }
 
-export function ProjectForm({ project, isNew }: ProjectFormProps) {
+export function ProjectForm({ id, project }: ProjectFormProps) {
   const [opened] = useState<ProjectFields>({
     name: project?.name ?? '',
     instructions: project?.instructions ?? '',
     knowledge: project?.knowledge ?? '',
     sharing: project?.sharing ?? 'org',
   })
-  const [form, setForm, forget] = useKeptState(`project ${project?.id ?? ''}`, opened)
+  const [form, setForm, forget] = useKeptState(`project ${id}`, opened)
   const [isAsking, setAsking] = useState(false)
   const text = formTexts(form, setForm)
   const { busy, run } = useWork()
   const { toast, saveProject, deleteProject, cancelEditingProject } = useAppStore.getState()
-  const heading = isNew ? 'New project' : `Edit ${project?.name ?? 'project'}`
+  const heading = project ? `Edit ${project.name}` : 'New project'
 
   function save(): void {
     if (!form.name.trim()) {
@@ -38,7 +39,7 @@ export function ProjectForm({ project, isNew }: ProjectFormProps) {
       ([key, value]) => value !== opened[key as keyof ProjectFields],
     )
     void run('save', async () => {
-      await saveProject({ ...Object.fromEntries(changes), id: project?.id })
+      await saveProject(project ? { ...Object.fromEntries(changes), id } : form)
       forget()
     })
   }

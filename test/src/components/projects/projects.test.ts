@@ -46,6 +46,21 @@ test('a project is made, gets a chat, is edited while others change, and is dele
   expect((await bench.get('/api/state')).chats).toHaveLength(1)
 })
 
+test('what is typed into a project outlasts the project', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/projects', { name: 'Flat', knowledge: 'Near the harbour' })
+  const page = await openWindow(bench)
+  await press(page, 'Open project Flat')
+  await pressText(page, 'Edit project')
+  await page.locator(named('Instructions')).fill('Be brief')
+  await bench.delete(`/api/projects/${id}`)
+  await gone(page, named('Open project Flat'))
+  await pressInForm(page, 'Save')
+  await page.waitForSelector(named('Open project Flat'))
+  const text = { name: 'Flat', instructions: 'Be brief', knowledge: 'Near the harbour' }
+  expect(bench.app.projects.list()).toMatchObject([text])
+})
+
 test('the palette, the search and the memories know the projects; a chat is dropped on one', async () => {
   await using bench = await start()
   const flat = await bench.post('/api/projects', { name: 'Flat', knowledge: 'Near the harbour' })
