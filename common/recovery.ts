@@ -172,7 +172,7 @@ const looksRandom = (word: string) =>
  * may be hidden, but no password shown.
  */
 const NAMED =
-  /((?:passw(?:or)?d|pwd|secret|token|api[ _-]?key|authorization)\s*[:=]\s*)(?!(?:(?:basic|bearer|digest|token) )?\S*\[redacted\])(?:"[^"\n]*"|'[^'\n]*'|[^\s,;]+)/gi
+  /((?:passw(?:or)?d|pwd|secret|token|api[ _-]?key|authorization)\s*[:=]\s*(?:(?:basic|bearer|digest|token) +)?)(?:"[^"\n]*"|'[^'\n]*'|[^\s,;]+)/gi
 
 /** Hides whatever looks like a password, key or token, and in the end every long random word. */
 export const redactText = (value: unknown): string =>
