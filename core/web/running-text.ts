@@ -4,12 +4,16 @@ import { lettersOf, type PageDocument, type PageElement } from './dom.ts'
 
 /** What stands beside the text of a page, or over it. */
 const BESIDE = [
-  'nav, aside, footer, header, button, select, textarea, template',
+  'nav, aside, footer, header, select, textarea, template',
   ...['cookie', 'footer', 'sidebar'].map((name) => `[class*="${name}" i], [id*="${name}" i]`),
-  '[class*="related" i], [class*="modal" i]',
+  '[class*="related" i]',
 ].join()
 /** The same of an article. Where many parts are read, these may be some of them: posts, and chapters yet to be opened. */
-const BESIDE_ARTICLE = `${BESIDE}, [hidden], [aria-hidden="true"], [class*="comment" i], [id*="comment" i]`
+const BESIDE_ARTICLE = [
+  BESIDE,
+  'button, [hidden], [aria-hidden="true"]',
+  '[class*="modal" i], [class*="comment" i], [id*="comment" i]',
+].join()
 /** What holds more of the page is the page itself, whatever its name, but for a menu without the article in it. */
 const MAX_BESIDE = 0.6
 const MENU = /^(NAV|HEADER)$/
@@ -33,6 +37,8 @@ const PART = 0.6
 /** Where most of the running text stands: a last remark may lie elsewhere. */
 const MOST = 0.7
 const ALL = 0.95
+/** From so many parts on, what nearly each of them has beside it belongs to it. */
+const MIN_PARTS = 3
 /** A shorter find may be a notice. It is one when the page has so many times as much to say. */
 const SHORT = 1000
 const MUCH_MORE = 2
@@ -86,6 +92,12 @@ export function dropAround(
 ): void {
   const beside = besideOf(body, found, BESIDE)
   const held = lengthsIn([...blocksOf(holder, beside).filter(isRunning), ...parts.map(asBlock)])
+  // Beside a post stands who wrote it, and when.
+  const posts = parts.filter((part) => held.get(part))
+  const looks = Map.groupBy(beside, (element) => `${element.nodeName} ${element.getAttribute('class')}`)
+  for (const alike of looks.values())
+    if (posts.length >= MIN_PARTS && alike.length >= posts.length * MOST)
+      for (const element of alike) beside.delete(element)
   dropFrame(holder, beside, held, lettersOf(found.textContent))
 }
 
@@ -164,15 +176,25 @@ function holderOf(body: PageElement, held: Map<PageElement, number>): PageElemen
   return holder
 }
 
-/** Drops what holds links and no running text, unless it was found. */
+/** Drops what holds links and no running text, unless it was found. Links among paragraphs are part of the text. */
 function dropMenus(holder: PageElement, held: Map<PageElement, number>, known: string): void {
-  for (const child of Array.from(holder.children)) {
-    const { nodeName, textContent } = child
+  const children = Array.from(holder.children)
+  if ([holder, ...children].some((element) => isParagraph(element, held))) return
+  for (const child of children)
     if (held.has(child)) dropMenus(child, held, known)
-    else if (BLOCK.test(nodeName) && linkedIn(child) > textContent.length / 2 && !isIn(known, textContent))
-      child.remove()
-  }
+    else if (BLOCK.test(child.nodeName) && isMenu(child) && !isIn(known, child.textContent)) child.remove()
 }
+
+/** Whether running text stands in the element itself, or in the only one within it. */
+function isParagraph(element: PageElement, held: Map<PageElement, number>): boolean {
+  const children = Array.from(element.children)
+  const inner = sum(children.map((child) => held.get(child) ?? 0))
+  return (held.get(element) ?? 0) > inner || (children.length === 1 && isParagraph(children[0], held))
+}
+
+/** A single link may be a heading. */
+const isMenu = (element: PageElement) =>
+  [...element.querySelectorAll('a')].length > 1 && linkedIn(element) > element.textContent.length / 2
 
 export const linkedIn = (element: PageElement) =>
   sum(Array.from(element.querySelectorAll('a'), ({ textContent }) => textContent.length))

@@ -37,6 +37,20 @@ test('the short posts of a thread are read, too', () => {
   for (const said of ['Same here', 'Solved by an update']) expect(text).toContain(said)
 })
 
+test('a thread keeps its writers, headings and lists of links, and loses the menu above', () => {
+  const menu = '<li><a href="/more">More boards about boats, and about everything around them</a></li>'
+  const posts = ['Ada', 'Bob', 'Cid'].map((name, index) => {
+    const links = ['cleans', 'buys'].map(
+      (does) => `<li><a href="/${does}">How ${name} ${does} filters</a></li>`,
+    )
+    const said = `<p>${TEXT.repeat(index === 1 ? 20 : 2)}</p><ul>${links.join('')}</ul>`
+    const cell = `<div class=cell><button>Answer of ${name}</button><div class=prose>${said}</div></div>`
+    return `<div class=post><aside class=writer>By ${name}</aside><div>${cell}</div></div>`
+  })
+  const { text } = read(`<body><div><ul>${menu.repeat(9)}</ul>${posts.join('')}</div></body>`)
+  expect(text).toMatch(/^By Ada\s+Answer of Ada.*How Ada buys filters.*By Cid\s+Answer of Cid.*How Cid buys/s)
+})
+
 test('an article comes without the menus that lie in boxes like its own', () => {
   const menu = '<li><a href="/more">More news from all over the world, and from the village</a></li>'.repeat(
     12,
