@@ -43,13 +43,16 @@ export function coverOfFrame({ x, y }) {
   return top.matches('iframe, frame, object, embed') ? '' : page.describe(top)
 }
 
-/** Takes the focus out of a field, or back into it. False when no field has it, or one whose list waits for a choice. */
+/**
+ * Takes the focus out of a field of one line, or back into it: in any other the Tab key would write. False when no such
+ * field has it, or one whose list waits for a choice.
+ */
 export function leaveField({ isBack }) {
   const { page } = globalThis
   if (isBack) page.left?.focus()
   const field = page.focused()
   const waits = field?.matches('[aria-haspopup=listbox], [aria-autocomplete=list], [aria-autocomplete=both]')
-  page.left = field && page.takesText(field) && !waits ? field : undefined
+  page.left = field?.localName === 'input' && page.takesText(field) && !waits ? field : undefined
   if (!isBack) page.left?.blur()
   return !!page.left
 }

@@ -173,6 +173,14 @@ test.each([
   await expect(use('click', { ref: 2 })).rejects.toThrow('over [2] lies "1 2 3"')
 })
 
+test('a click on something covered writes nothing into the text that has the keyboard', async () => {
+  await open(`<textarea title=Code onkeydown="if (event.key === 'Tab') value += '; '"></textarea>
+    <button>Run</button><p style="position: fixed; inset: 0; margin: 0; opacity: 0.5">Banner`)
+  await use('type', { ref: 1, text: 'x = 1' })
+  await expect(use('click', { ref: 2 })).rejects.toThrow('over [2] lies')
+  expect(elementsOf(await use('snapshot'))[0]).toBe('[1] textarea "Code" value="x = 1"')
+})
+
 test('a calendar that shows two months tells their days apart', async () => {
   const days = ['2026-09-30', '2026-10-30'].map((day) => `<td title="${day}" onclick=1>30`)
   expect(elementsOf(await open(`<table><tr>${days.join('')}</table>`))).toEqual([
