@@ -149,6 +149,17 @@ export async function activeProgram(): Promise<string | undefined> {
   return front && (await xWindows())?.find(({ id }) => Number(id) === front.id)?.program
 }
 
+/** A tool window that floats over the others takes clicks, and never comes to the front. Only on X11. */
+export async function titleUnderMouse(): Promise<string | undefined> {
+  const place = await askX('xdotool', ['getmouselocation', '--shell'])
+  const shown = place?.match(/WINDOW=(\d+)/)?.[1]
+  // Most window managers put a window into a frame of their own.
+  const tree = shown && (await askX('xwininfo', ['-id', shown, '-tree']))
+  const [outer, root, , ...inner] = (tree || '').match(/0x[\da-f]+/g)?.map(Number) ?? []
+  if (outer === root) return
+  return (await xWindows())?.find(({ id }) => [outer, ...inner].includes(Number(id)))?.title
+}
+
 /** Where an X11 window lies, in pixels. */
 export const xFrame = ({ id }: XWindow): Promise<Bounds | undefined> => xArea('-id', id)
 

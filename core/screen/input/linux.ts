@@ -4,7 +4,7 @@ import { sleep } from '../../../common/time.ts'
 import { config } from '../../config.ts'
 import { findProgram } from '../../system/platform.ts'
 import { runPython } from '../../system/python.ts'
-import { foregroundTitle, raiseWindow, visibleTitles } from '../linux-windows.ts'
+import { foregroundTitle, raiseWindow, titleUnderMouse, visibleTitles } from '../linux-windows.ts'
 import { mayOpenWindow, type Target } from './front-window.ts'
 import { closeMenus } from './open-menu.ts'
 import { type Clipboard, playAsWritten } from './paste.ts'
@@ -24,7 +24,7 @@ export async function playOnLinux(
   limits: Limits,
   clipboard: Clipboard,
 ): Promise<string> {
-  const before = window && (await foregroundTitle())
+  const before = await foregroundTitle()
   const raised = window && (await raiseWindow(window))
   if (raised === undefined) return `No window matched '${window}'. Visible windows: ${await visibleTitles()}`
   if (raised) await sleep(PAUSES.raise)
@@ -33,10 +33,15 @@ export async function playOnLinux(
 
   const target: Target = { window: raised ? raised.id : undefined }
   const warning = await playAsWritten(steps, clipboard, target, (some) => playSteps(some, limits, target))
+  const front = await foregroundTitle()
+  // Where a click has opened or closed a window, the mouse may rest on another than it hit.
+  const isSame = front === (raised ? raised.title : before)
+  const clicked = isSame && steps.some(({ op }) => op === 'button') && (await titleUnderMouse())
   return [
     raised && `Brought '${raised.title}' to the front`,
     ...log,
-    `Foreground window: ${await foregroundTitle()}`,
+    `Foreground window: ${front}`,
+    clicked && clicked !== front && `Window under the mouse: ${clicked}`,
     warning && `(warnings: ${warning})`,
   ]
     .filter(Boolean)

@@ -71,7 +71,18 @@ export async function openForm(title: string, { left = 400, env = {} } = {}) {
     /** Every value that the form has told of this, oldest first. */
     all,
     text: () => all('text').at(-1) ?? '',
-    async order(what: 'grow' | 'disable' | 'be slow' | 'add table' | 'add entry' | 'ask' | 'ask by title' | 'open dialog') {
+    async order(
+      what:
+        | 'grow'
+        | 'disable'
+        | 'be slow'
+        | 'add table'
+        | 'add entry'
+        | 'ask'
+        | 'ask by title'
+        | 'open dialog'
+        | 'float tools',
+    ) {
       const before = all('obeyed').length
       program.stdin.write(`${what}\n`)
       await until(() => all('obeyed').length > before)

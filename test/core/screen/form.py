@@ -58,6 +58,13 @@ def open_dialog():
     dialog.show()
 
 
+def float_tools():
+    tools = Gtk.Window(title="Tools", transient_for=window, type_hint=Gdk.WindowTypeHint.UTILITY, accept_focus=False)
+    tools.set_default_size(*window.get_size())
+    tools.move(*window.get_position())
+    tools.show()
+
+
 def be_slow():
     """
     As an office program: it is busy with its first key and with every tab, and sees to these and BackSpace when no
@@ -115,6 +122,7 @@ ORDERS = {
     "be slow": be_slow,
     "ask": ask,
     "open dialog": open_dialog,
+    "float tools": float_tools,
     "ask by title": lambda: ask("Delete"),
     "": Gtk.main_quit,
 }

@@ -184,6 +184,16 @@ test.each([
   await expect.poll(() => form.all('answer')).toEqual([true])
 })
 
+test('a click that a floating tool window takes is told as its own', async () => {
+  await using form = await openForm('Order form')
+  await using bench = onThisScreen(await startWithHands())
+  await call(bench, 'pc_snapshot', {})
+  const click = () => input(bench, [{ type: 'click', element: 3 }])
+  expect(await click()).not.toContain('under the mouse')
+  await form.order('float tools')
+  await expect.poll(click).toMatch(/Foreground window: Order form\nWindow under the mouse: Tools/)
+})
+
 test('a question that waits behind another window is listed by its title', async () => {
   await using form = await openForm('Order form')
   await using bench = onThisScreen(await startWithHands())
