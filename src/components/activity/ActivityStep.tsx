@@ -1,6 +1,6 @@
 import { memo, useState } from 'react'
 import type { ToolPart } from '../../../common/chats/messages.ts'
-import { explainForPart } from '../../../common/recovery.ts'
+import { explainForPart, redactText } from '../../../common/recovery.ts'
 import { cutEnd, lowerFirst } from '../../../common/text.ts'
 import { isActive } from './activity.ts'
 import { describeToolCall, type ToolPhrase } from './phrasing.ts'
@@ -66,4 +66,4 @@ const saidNo = (part: ToolPart) => explainForPart(part)?.headline === 'You said 
 const MAX_ERROR_LINE = 160
 
 const errorLine = ({ result = '' }: ToolPart) =>
-  cutEnd(result.replace(/^Error:\s*/, '').split('\n', 1)[0], MAX_ERROR_LINE)
+  cutEnd(redactText(result.replace(/^Error:\s*/, '').split('\n', 1)[0]), MAX_ERROR_LINE)

@@ -79,7 +79,7 @@ test('a failed step explains itself, runs again once per press, and stays dismis
   let runs = 0
   const flaky = fakeTool('read_tides', {
     async run() {
-      if (++runs < 3) throw new Error('The service timed out\nat line 7 token=abc')
+      if (++runs < 3) throw new Error('The service timed out, password: sun was sent\nat line 7 token=abc')
       return 'High at noon'
     },
   })
@@ -91,7 +91,7 @@ test('a failed step explains itself, runs again once per press, and stays dismis
   await reads(page, "1 step didn't work")
   await pressNamed(page, 'Show steps (1)')
   expect(await textOf(page, '.activity li')).toContain(
-    "Using read tides didn't work — The service timed out details",
+    "Using read tides didn't work — The service timed out, password: [redacted] was sent details",
   )
   const outcome = (text: string) => page.waitForSelector(`.activity-recovery ::-p-text(${text})`)
   await pressNamed(page, 'Retry this step')
