@@ -7,8 +7,11 @@ import type { BrowserTab } from './tab.ts'
 
 /** How long a page may respond before it is read again. */
 const PAUSE = 300
-/** What somebody would type. Longer texts, and signs that no key writes, go in as if they were pasted. */
-const TYPED = /^\P{C}{1,200}$/u
+/**
+ * As long as what a mask takes, such as a bank number. Longer texts, for which a slow page would take seconds, and signs
+ * that no key writes go in as if they were pasted.
+ */
+const TYPED = /^\P{C}{1,50}$/u
 
 /** How fields that take no single characters want their value written. */
 const WHOLE: Record<string, string> = {
