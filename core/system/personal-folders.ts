@@ -31,7 +31,10 @@ function readMoved(): [name: string, place: string][] {
   })
 }
 
-/** For a path such as `~/Desktop/plan.md`: the file that the person finds there. What lies in another folder of that name stays meant. */
+/**
+ * For a path such as `~/Desktop/plan.md`: the file that the person finds there. What lies in another folder of that
+ * name stays meant.
+ */
 export function inPersonalFolder(path: string): string {
   const [first, ...rest] = relative(homedir(), path).split(sep)
   const [, place] = movedFolders().find(([name]) => name.toLowerCase() === first.toLowerCase()) ?? []
