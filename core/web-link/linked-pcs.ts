@@ -72,19 +72,23 @@ function imageIn(entry: unknown): ToolImage[] {
 }
 
 export async function expectLinkedPc(ctx: Caller): Promise<void> {
-  if ((await listPcs(ctx)) === NONE_ONLINE) throw new Error(NOT_LINKED)
+  if (!(await pcsOnline(ctx)).length) throw new Error(NOT_LINKED)
 }
 
 export async function listPcs(ctx: Caller): Promise<string> {
+  const pcs = await pcsOnline(ctx)
+  return pcs.length ? `Your linked PCs online now: ${pcs.join(', ')}.` : NONE_ONLINE
+}
+
+async function pcsOnline(ctx: Caller): Promise<string[]> {
   const { status, reply } = await linkFetch(ctx, 'GET', '/link/status', STATUS_TIMEOUT_MS)
-  if (status === OFFLINE || !reply) return NONE_ONLINE
+  if (status === OFFLINE || !reply) return []
   // An older front end knows one PC for each person.
   const told = Array.isArray(reply.pcs) || reply.online !== true ? reply.pcs : [{ ...reply, default: true }]
   const timezone = timezoneOfChat(ctx.app.store.getChat(ctx.chatId ?? ''))
-  const pcs = itemsOf(told)
+  return itemsOf(told)
     .filter(isRecord)
     .flatMap((pc) => describePc(pc, timezone))
-  return pcs.length ? `Your linked PCs online now: ${pcs.join(', ')}.` : NONE_ONLINE
 }
 
 function describePc(pc: Reply, timezone?: string): string[] {
