@@ -77,7 +77,7 @@ function Shortcuts() {
   return (
     <SettingsSection
       title="Keyboard shortcuts"
-      desc={`${SHORTCUTS_WHILE_TYPING} Press Rebind, then press a new combination. Preferences are saved for this account and survive reload.`}
+      desc={`${SHORTCUTS_WHILE_TYPING} Press Rebind, then press a new combination. Preferences are saved and survive reload.`}
     >
       <SwitchRow
         label="Enable keyboard shortcuts"
