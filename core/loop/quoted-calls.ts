@@ -62,8 +62,10 @@ function standsIn(given: ModelMessage[], { name, args }: Call, mayDiffer = false
     key: parted(key),
     value: parted(asText(value)).slice(0, ENOUGH),
   }))
-  const keys = values.map(({ key }) => key).join('|') || '$'
-  const signs = [`(?:name|function):${tool}|${tool}(?:[^:]+:){0,3}(?:${keys})`]
+  // Where nothing is said, nothing is repeated.
+  if (!values.length && !mayDiffer) return false
+  const keys = values.map(({ key }) => key).join('|')
+  const signs = [`(?:name|function):${tool}${keys && `|${tool}(?:[^:]+:){0,3}(?:${keys})`}`]
   if (!mayDiffer) signs.push(...values.map(({ key, value }) => `${key}(?:[^:]+:){0,2}${value}`))
   const patterns = signs.map((sign) => new RegExp(sign))
 

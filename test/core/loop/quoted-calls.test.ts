@@ -77,6 +77,8 @@ test('a call is a part of the text only behind other lines of it, and with the s
   const mail = 'Dear Anna,\n\nHi.\n\n'
   expect(isQuoted(mail, [call({ task: 'Look at the weather' }), call(AGENT.args)], given)).toBe(true)
   expect(isQuoted(mail, [call({ task: 'Look at the weather' })], given)).toBe(false)
+  const listed: ModelMessage[] = [{ role: 'tool', content: '[{"name": "list_windows"}]' }]
+  expect(isQuoted(mail, [{ id: 'call_1', name: 'list_windows', args: '{}' }], listed)).toBe(false)
   for (const said of ['', 'I start the agent.\n'])
     expect(isQuoted(said, [call(AGENT.args)], given)).toBe(false)
 })
