@@ -10,7 +10,7 @@ import { useKeptState } from '../widgets/kept-state.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 import { changeConnectors, connectConnector } from './actions.ts'
-import { configuredConnectors, looksLikeConfiguration } from './configuration.ts'
+import { askForOwn, configuredConnectors, looksLikeConfiguration } from './configuration.ts'
 import { EMPTY_CONNECTOR, formOf, joinConnectorArgs, typedConnector } from './new-connector.ts'
 
 const TYPES = [
@@ -45,8 +45,8 @@ export function AddConnector() {
   })
 
   /**
-   * A configuration may be pasted into any of the fields. Whether the text is one. One program fills the form: its
-   * README leaves some of the words to the person.
+   * Reads a configuration that was pasted into any of the fields; false when the text is none. A single server fills
+   * the form, where the person can put in what its README leaves open.
    */
   function readPasted(text: string): boolean {
     const found = configuredConnectors(text, takenIds()).filter(({ type }) => !isLimited || type === 'http')
@@ -100,7 +100,7 @@ export function AddConnector() {
               )}
             </div>
             {isRemote ? (
-              <Field label="URL">
+              <Field label="URL" hint={askForOwn(form.url)}>
                 <input aria-label="Connector URL" placeholder="https://example.com/mcp" {...bound('url')} />
               </Field>
             ) : (
@@ -108,7 +108,7 @@ export function AddConnector() {
                 <Field label="Command">
                   <input aria-label="Connector command" placeholder="npx" {...bound('command')} />
                 </Field>
-                <Field label="Arguments">
+                <Field label="Arguments" hint={askForOwn(form.args)}>
                   <input
                     aria-label="Connector arguments"
                     placeholder="-y @modelcontextprotocol/server-memory"

@@ -6,6 +6,7 @@ import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 import { changeConnectors, connectConnector } from './actions.ts'
+import { askForOwn } from './configuration.ts'
 import { joinConnectorArgs, readVariables, splitConnectorArgs } from './new-connector.ts'
 
 interface SetupFieldsProps {
@@ -20,6 +21,7 @@ interface SetupFieldsProps {
 export function SetupFields({ entry, missing, lacksSignIn }: SetupFieldsProps) {
   const { id, type, headers = {}, env = {}, args = [] } = entry
   const isLocal = type === 'stdio'
+  const line = joinConnectorArgs(args)
   const keys = Object.keys(isLocal ? env : headers)
   const saved = keys.filter((name) => !missing.includes(name))
   if (!isLocal && !keys.length && lacksSignIn) keys.push('Authorization')
@@ -62,8 +64,8 @@ export function SetupFields({ entry, missing, lacksSignIn }: SetupFieldsProps) {
       {isLocal && (
         <SetupField
           label="Arguments"
-          hint="A saved password or key is not shown. It stays while its place is empty."
-          saved={joinConnectorArgs(args)}
+          hint={askForOwn(line) ?? 'A saved password or key is not shown. It stays while its place is empty.'}
+          saved={line}
           onSave={(typed) => save(() => ({ args: splitConnectorArgs(typed) }))}
         />
       )}

@@ -1,7 +1,7 @@
 import type { McpServerConfig } from '../../../common/connectors.ts'
 import { isRecord, itemsOf, recordOf } from '../../../common/records.ts'
 import { textOf } from '../../../common/text.ts'
-import { connectorIdFromName, IS_PATH, readCommand } from './new-connector.ts'
+import { connectorIdFromName, IS_PATH, readCommand, splitConnectorArgs } from './new-connector.ts'
 
 /** Reads the configuration that a server's README gives for other programs, as far as a person has copied it. */
 
@@ -10,7 +10,14 @@ const COMMENT = /("(?:\\.|[^"\\])*")|\/\/[^\n]*|\/\*[\s\S]*?\*\//g
 const TRAILING_COMMA = /("(?:\\.|[^"\\])*")|,(?=\s*([}\]]|$))/g
 /** Stands for what the person has to give. */
 const PLACEHOLDER =
-  /(?<![a-z])your(?![a-z])|^(bearer )?(<.*>|\$\{.*\}|\$[A-Z_]+|([a-z]:)?[\\/]+path[\\/]+to[\\/].*|.*(x{3,}|\*{3,}|\.{3}|…))$/i
+  /(?<![a-z])your|path[\\/]+to[\\/]|<[^<>@]+>|(x{3}|\*{3}|\.{3}|…)$|^([\w-]+ )?(\$\{.*\}|\$[A-Z_]+)$/i
+
+/** Asks for what a README has left to the person among a program's arguments, or in an address. */
+export function askForOwn(text: string): string | undefined {
+  const values = splitConnectorArgs(text).map((word) => word.replace(/^[\w-]+=/, ''))
+  const left = values.find((value) => PLACEHOLDER.test(value))
+  return left && `Put your own value in place of ${left}`
+}
 
 export const looksLikeConfiguration = (text: string): boolean => /^\s*(\{|"[\w-]+"\s*:)/.test(asJson(text))
 

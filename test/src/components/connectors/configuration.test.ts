@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { configuredConnectors } from '../../../../src/components/connectors/configuration.ts'
+import { askForOwn, configuredConnectors } from '../../../../src/components/connectors/configuration.ts'
 import {
   EMPTY_CONNECTOR,
   formOf,
@@ -55,6 +55,17 @@ test.for<[text: string, connectors: object[]]>([
 ])('the configuration %j is understood', ([text, connectors]) => {
   expect(configuredConnectors(text, [])).toMatchObject(connectors)
   expect(configuredConnectors(text, [])).toHaveLength(connectors.length)
+})
+
+test.for([
+  ['-y figma --figma-api-key=YOUR-KEY --stdio', 'YOUR-KEY'],
+  ['run -i --rm -e SITE=https://yourcompany.example -e KEY search', 'https://yourcompany.example'],
+  ['--repository path/to/git/repo', 'path/to/git/repo'],
+  ['https://<server>/mcp', 'https://<server>/mcp'],
+  ['--from "Ada <ada@wiki.example>"', undefined],
+  ['-y mcp-remote https://wiki.example/mcp --header "Authorization: Bearer $TOKEN"', undefined],
+])('of the arguments %j it asks for %j', ([text, left]) => {
+  expect(askForOwn(text!)).toBe(left && `Put your own value in place of ${left}`)
 })
 
 test('a pasted program fills the form, and comes out of it as it was', () => {
