@@ -7,6 +7,8 @@ import type { BrowserTab } from './tab.ts'
 
 /** How long a page may respond before it is read again. */
 const PAUSE = 300
+/** Lists that ask somebody else wait for a pause of some 300 milliseconds. */
+const LOOKED_UP = 500
 /**
  * As long as what a mask takes, such as a bank number. Longer texts, for which a slow page would take seconds, and signs
  * that no key writes go in as if they were pasted.
@@ -73,7 +75,11 @@ export async function type(
     await send(tab, { type: 'key', key: 'Shift' })
   }
   const after = clear ? await held(tab, element) : null
-  if (submit) await press(tab, 'enter', options)
+  if (submit) {
+    // Many a list looks for what was typed only when no more comes, and Enter takes whatever it shows.
+    await tab.pause(LOOKED_UP)
+    await press(tab, 'enter', options)
+  }
   await tab.pause(PAUSE)
   return {
     ...placeOf(tab),
