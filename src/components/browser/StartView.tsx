@@ -9,6 +9,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
 import { Field, Select, textInput } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { useWork } from '../widgets/work.ts'
 import { type EditedIdentity, IdentityEditor } from './IdentityEditor.tsx'
 import { ADDRESS_HINT } from './Toolbar.tsx'
 
@@ -58,16 +59,13 @@ function OpenBrowser() {
   const [identities, setIdentities] = useState(BUILT_IN)
   const [chosenId, setChosenId] = useState(ME.id)
   const [address, setAddress] = useState('')
-  const [isOpening, setOpening] = useState(false)
+  const { busy, run } = useWork()
   const [edited, setEdited] = useState<EditedIdentity>()
   const chosen = identities.find(({ id }) => id === chosenId) ?? identities[0]
   useEffect(() => void readIdentities().then(setIdentities), [])
 
-  async function open() {
-    setOpening(true)
-    await toastFailure(useAppStore.getState().openBrowser(address.trim() || BLANK_PAGE, chosen.id))
-    setOpening(false)
-  }
+  const open = () =>
+    run('open', () => useAppStore.getState().openBrowser(address.trim() || BLANK_PAGE, chosen.id))
   async function choose(savedId: string) {
     setEdited(undefined)
     setIdentities(await readIdentities())
@@ -94,7 +92,7 @@ function OpenBrowser() {
           <input {...textInput(address, setAddress)} placeholder={ADDRESS_HINT} spellCheck={false} />
         </Field>
         <div className="actions">
-          <ActionButton type="submit" variant={edited ? 'default' : 'primary'} disabled={isOpening}>
+          <ActionButton type="submit" variant={edited ? 'default' : 'primary'} disabled={!!busy}>
             {t('openBrowser')}
           </ActionButton>
           <ActionButton icon={Plus} onClick={() => setEdited({})}>

@@ -9,7 +9,7 @@ import { useAppStore } from '../../store/store.ts'
 import { RecoveryCardView } from '../activity/RecoveryCard.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Spinner } from '../widgets/marks.tsx'
-import { toastFailure } from '../widgets/toast-failure.ts'
+import { useWork } from '../widgets/work.ts'
 
 const drawAgain = (chatId: string, messageId: string) =>
   post('/api/media/direct/retry', { chatId, messageId })
@@ -62,7 +62,7 @@ export const TryAgain = (props: AnswerProps) =>
   isDirectMedia(props.message) ? <TryAgainButton {...props} /> : null
 
 function TryAgainButton({ message, chatId }: AnswerProps) {
-  const [isBusy, setBusy] = useState(false)
+  const { busy, run } = useWork()
   // A reply that was cut off while its prompt was written has only the words before it; a refusal has no writer.
   const wasCutOff = useAppStore(
     ({ mediaJobs }) =>
@@ -70,15 +70,11 @@ function TryAgainButton({ message, chatId }: AnswerProps) {
       !mediaJobs.jobs.some((job) => job.messageId === message.id && isUnderWay(job)),
   )
   if (!message.mediaDirect && !mediaPartOf(message) && !wasCutOff) return null
-  async function tryAgain() {
-    setBusy(true)
-    await toastFailure(drawAgain(chatId, message.id))
-    setBusy(false)
-  }
+  const tryAgain = () => run('again', () => drawAgain(chatId, message.id))
   return (
-    <ActionButton size="sm" variant="ghost" disabled={isBusy} onClick={tryAgain}>
-      {isBusy ? <Spinner /> : <RefreshCw />}
-      {isBusy ? 'Trying again…' : 'Try again'}
+    <ActionButton size="sm" variant="ghost" disabled={!!busy} onClick={tryAgain}>
+      {busy ? <Spinner /> : <RefreshCw />}
+      {busy ? 'Trying again…' : 'Try again'}
     </ActionButton>
   )
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { TARGETS, USUAL_TARGET } from '../../../common/stories/story.ts'
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -7,7 +7,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, Switcher, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
-import { toastFailure } from '../widgets/toast-failure.ts'
+import { useWork } from '../widgets/work.ts'
 import './stories.css'
 
 const LENGTHS = TARGETS.map((seconds) => ({ value: String(seconds), label: `${seconds}s` }))
@@ -29,7 +29,7 @@ export function StoryVideoPanel() {
     captions: true,
   })
   const change = (fields: Partial<typeof wish>) => setWish({ ...wish, ...fields })
-  const [isStarting, setStarting] = useState(false)
+  const { busy, run } = useWork()
   const topicBox = useRef<HTMLTextAreaElement>(null)
   useEffect(() => topicBox.current?.focus(), [])
   // A topic would win over the chat's answer.
@@ -50,12 +50,8 @@ export function StoryVideoPanel() {
   async function start() {
     const { toast } = useAppStore.getState()
     if (!topic && !wish.fromChat) return toast('Give a topic, or turn on From this chat.', 'bad')
-    setStarting(true)
-    const hasStarted = await toastFailure(
-      ensureChat().then((chatId) => post('/api/story', { ...wish, topic, chatId })),
-    )
-    setStarting(false)
-    if (!hasStarted) return
+    const order = async () => post('/api/story', { ...wish, topic, chatId: await ensureChat() })
+    if (!(await run('start', order))) return
     forget()
     if (topic && wish.topic === null) setText((now) => (now === typed ? '' : now))
     toast('Story video started. The storyboard will appear in this chat.', 'ok')
@@ -120,10 +116,10 @@ export function StoryVideoPanel() {
           type="submit"
           size="sm"
           variant="primary"
-          disabled={isStarting || !(topic || wish.fromChat)}
+          disabled={!!busy || !(topic || wish.fromChat)}
         >
-          {isStarting && <Spinner />}
-          {isStarting ? 'Starting…' : 'Make story video'}
+          {busy && <Spinner />}
+          {busy ? 'Starting…' : 'Make story video'}
         </ActionButton>
         <span className="stories-note">Any single scene can be remade without redoing the rest.</span>
       </div>
