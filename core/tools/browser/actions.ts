@@ -1,14 +1,14 @@
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { HeldField } from '../../browser/browser.ts'
 import { browserOf, callerTab, seenAt } from '../../browser/callers.ts'
-import { textArgument } from '../arguments.ts'
+import { flag, text, textArgument, whole } from '../arguments.ts'
 import { after, type BrowserTool } from './step.ts'
 
 export const ACTION_TIME = 60_000
 const CHOICE_SHOWN = 30
 
-export const REF = { type: 'integer', description: 'Element number from the latest browser_snapshot' }
-const SUBMIT = { type: 'boolean', description: 'Press Enter afterwards' }
+export const REF = whole('Element number from the latest browser_snapshot')
+const SUBMIT = flag('Press Enter afterwards')
 
 /** Models write the number as they read it, too: "[5]". */
 export function refOf({ ref }: ToolArgs): number {
@@ -28,15 +28,10 @@ export const click: BrowserTool = {
     ref: REF,
     double: { type: 'boolean' },
     right: { type: 'boolean' },
-    hover: {
-      type: 'boolean',
-      description: 'Only rest the mouse on it, for menus and buttons that show there',
-    },
-    say_ok_to: {
-      type: 'string',
-      description:
-        'The question that the page asked at the last such click, to answer it with OK this time, such as "Delete permanently?"',
-    },
+    hover: flag('Only rest the mouse on it, for menus and buttons that show there'),
+    say_ok_to: text(
+      'The question that the page asked at the last such click, to answer it with OK this time, such as "Delete permanently?"',
+    ),
   },
   required: ['ref'],
   label: ({ ref = '' }) => `Browser: click [${ref}]`,
@@ -89,7 +84,7 @@ export const choose: BrowserTool = {
   properties: {
     ref: REF,
     value: { type: 'string' },
-    deselect: { type: 'boolean', description: 'Take this choice back, in a list that takes several' },
+    deselect: flag('Take this choice back, in a list that takes several'),
   },
   required: ['ref', 'value'],
   label: ({ ref = '', value = '' }) => `Browser: choose "${value}" in [${ref}]`,
@@ -126,7 +121,7 @@ export const scroll: BrowserTool = {
   properties: {
     direction: { type: 'string', enum: ['up', 'down', 'top', 'bottom'] },
     amount: { type: 'number', description: 'How many screens (default 0.8)' },
-    ref: { type: 'integer', description: 'To scroll a list or box within the page: an element in it' },
+    ref: whole('To scroll a list or box within the page: an element in it'),
   },
   required: ['direction'],
   label: ({ direction = 'down' }) => `Browser: scroll ${direction}`,
@@ -154,10 +149,7 @@ export const fillSecret: BrowserTool = {
     'Fill a password or another secret from the vault into a field, by its vault path. The value is typed straight into the page and never shown to you. vault_list gives the paths.',
   properties: {
     ref: REF,
-    vault_path: {
-      type: 'string',
-      description: 'Vault entry path or name, for example "Websites/example.com"',
-    },
+    vault_path: text('Vault entry path or name, for example "Websites/example.com"'),
     submit: SUBMIT,
   },
   required: ['ref', 'vault_path'],
