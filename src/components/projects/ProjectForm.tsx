@@ -5,7 +5,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, SwitchRow } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
 import { bringIntoView } from '../widgets/in-view.ts'
-import { useKeptState } from '../widgets/kept-state.ts'
+import { touched, useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
 
 interface ProjectFormProps {
@@ -34,12 +34,9 @@ export function ProjectForm({ id, project }: ProjectFormProps) {
       toast('Give the project a name', 'bad')
       return
     }
-    // Somebody else may have changed the other fields meanwhile.
-    const changes = Object.entries(form).filter(
-      ([key, value]) => value !== opened[key as keyof ProjectFields],
-    )
     void run('save', async () => {
-      await saveProject(project ? { ...Object.fromEntries(changes), id } : form)
+      // Somebody else may have changed the other fields meanwhile.
+      await saveProject(project ? { ...touched(form, opened), id } : form)
       forget()
     })
   }

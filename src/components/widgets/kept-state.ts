@@ -37,6 +37,11 @@ function withKept<State>(key: string, now: State): State {
   if (!found) return now
   const { written, before } = found
   if (!isRecord(written) || !isRecord(before)) return written as State
-  const touched = Object.entries(written).filter(([name, value]) => value !== before[name])
-  return { ...now, ...Object.fromEntries(touched) }
+  return { ...now, ...touched(written, before) }
 }
+
+/** The fields of a form that are no longer as they were. */
+export const touched = <Form extends Record<string, unknown>>(written: Form, before: Form) =>
+  Object.fromEntries(
+    Object.entries(written).filter(([name, value]) => value !== before[name]),
+  ) as Partial<Form>
