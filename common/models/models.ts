@@ -110,8 +110,7 @@ export interface CompletionResult {
   content: string
   reasoning: string
   reasoningDetails: unknown[]
-  /** `args` is JSON text, as streamed. */
-  /** `isWritten`: the program found it in the text. Servers of this PC look for calls there, too. */
+  /** `args` is JSON text, as streamed. One that `isWritten` was found in the text by the program. */
   toolCalls: { id: string; name: string; args: string; isWritten?: true }[]
   usage: Usage
   finishReason: string | null
