@@ -88,11 +88,11 @@ export const EMPTY_CONNECTOR = {
 }
 
 /** The form as somebody would have typed this entry. */
-export const formOf = ({ name, type, url = '', command = '', args = [], env = {} }: McpServerConfig) => ({
+export const formOf = ({ name, type, url = '', command, args = [], env = {} }: McpServerConfig) => ({
   name,
   type,
   url,
-  command: joinConnectorArgs([command]),
+  command: command ? joinConnectorArgs([command]) : '',
   args: joinConnectorArgs(args),
   variables: Object.entries(env)
     .map((variable) => joinConnectorArgs([variable.join('=')]))

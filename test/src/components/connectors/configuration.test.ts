@@ -75,6 +75,9 @@ test('a pasted program fills the form, and comes out of it as it was', () => {
   const form = formOf(entry)
   expect(form).toMatchObject({ name: 'notes', args: '--api-key YOUR_API_KEY "--dir=my notes"' })
   expect(typedConnector(form, [])).toEqual(entry)
+
+  const [remote] = configuredConnectors('{"wiki": {"url": "https://wiki.example/mcp"}}', [])
+  expect(formOf(remote)).toEqual({ ...EMPTY_CONNECTOR, name: 'wiki', url: 'https://wiki.example/mcp' })
 })
 
 test.for<[typed: Partial<typeof EMPTY_CONNECTOR>, entry: object]>([
