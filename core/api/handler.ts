@@ -211,8 +211,8 @@ async function callRoute(app: App, routes: RouteRecord[], req: IncomingMessage, 
   const params = Object.fromEntries(found.keys.map((key, index) => [key, segments[index]]))
   if (!Object.entries(params).every(([key, value]) => fits(url.pathname, key, value))) throw notFound()
 
-  // An upload is read by its route as it arrives.
   if (req.method !== 'GET') app.usedAt = Date.now()
+  // An upload is read by its route as it arrives.
   const body = req.method === 'GET' || url.pathname === '/api/upload' ? {} : await json(req)
   if (who?.scoped) guard(app, url.pathname, params, body, who)
   checked(found.body, body)
