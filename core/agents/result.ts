@@ -35,9 +35,11 @@ export async function resultOf(
   if (first.text.trim() && STANDS.test(second.text)) return first
   const answer = isResult(second) || second.text.length > first.text.length ? second : first
   const { text } = answer
+  // A workflow goes on without words: the work may have been done by tools.
+  const isMissing = !!agent.swarmId && !text.trim()
   // A merger's task holds the words of those whom it merges.
   wholeReply(
-    { content: text, shortfall: text.trim() ? undefined : 'empty' },
+    { content: text, shortfall: isMissing ? 'empty' : undefined },
     isReconciler(agent) ? '' : agent.task,
   )
   return answer

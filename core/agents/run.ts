@@ -46,7 +46,7 @@ export async function run(manager: AgentManager, agent: LiveAgent): Promise<void
   let ending: () => StatusChange
   try {
     const text = await work(manager, agent, ctrl)
-    ending = () => ({ status: 'done', result: text || '(no final answer)' })
+    ending = () => ({ status: 'done', result: text.trim() ? text : '(no final answer)' })
   } catch (error) {
     // Thousands fail, or are stopped, in the same moment.
     await manager.turnstile.pass()

@@ -223,11 +223,12 @@ test('a failed or stopped agent ends the walk and is told of; a retry repeats no
   await retry(bench, run, 'Two')
   expect((await ended(bench, run)).nodes.Two.error).toMatch(/^The model brought no result: /)
 
-  model.reply('Second.')
+  // It may have done its work by tools.
+  model.reply(' ', ' ')
   await retry(bench, run, 'Three')
   const done = await ended(bench, run)
   expect(statusesOf(done)).toBe('done: done done done done done')
-  expect(done.nodes.End.output).toBe('## One\nFirst.\n\n## Two\nSecond.')
+  expect(done.nodes.End.output).toBe('## One\nFirst.\n\n## Two\n(no final answer)')
   expect(asked('One')).toHaveLength(1)
 })
 
