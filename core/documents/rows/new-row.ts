@@ -50,6 +50,7 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
       : placeInList(sheet, lists, entry)
   if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
   const list = lists.find(({ last }) => place.at <= last + 1)
+  if (list && place.at >= list.first && !summed) checkColumns(sheet, list, entry)
   const isFirst = list ? place.at <= list.first : isEmptyRow(sheet.rows[place.at - 1])
   const joins = isFirst ? ('below' as const) : ('above' as const)
   // No total counts another.
@@ -65,7 +66,6 @@ interface Place {
 function placeBeside(sheet: SheetRows, lists: List[], entry: NewEntry, at: number): Place {
   const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
   if (!list) return { at }
-  checkColumns(sheet, list, entry)
   const end = endOf(sheet, list, entry.columns)
   return end.at === at ? end : { at }
 }
@@ -75,7 +75,6 @@ function placeInList(sheet: SheetRows, lists: List[], entry: NewEntry): Place {
   const [list, another] = suited.length ? suited : lists
   if (another) refuse(severalLists(sheet, suited.length ? suited : lists, entry.columns[0]))
   if (!list) return { at: sheet.rows.findLastIndex((cells) => !isEmptyRow(cells)) + 1 }
-  checkColumns(sheet, list, entry)
   return endOf(sheet, list, entry.columns)
 }
 

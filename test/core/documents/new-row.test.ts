@@ -532,6 +532,7 @@ test.each([{}, { after: 'Bread' }])(
     expect(add(['Eggs', '', 3.4]).sheet).toContain('Eggs||3.4')
     const numbered = prices.map((row, i) => [i || 'No', ...row])
     expect(() => addRow(numbered, { row: ['Eggs', '', 3.4], ...place })).toThrow('does not fit the columns')
+    expect(() => addRow(numbered, { row: ['Eggs', 'box'], ...place })).toThrow('does not fit the columns')
   },
 )
 
