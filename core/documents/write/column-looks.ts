@@ -60,8 +60,8 @@ const headerLook = ({ v }: ShownCell, isAtEnd?: boolean): Style =>
   isAtEnd ? 'headerOfNumbers' : typeof v === 'number' ? 'headerAtStart' : 'header'
 
 /**
- * Whether each text stands at the end, as numbers do. Those of one stretch stand on one side; one without any number, as
- * "Net" and "Total" below the prices of an invoice, has that of the first.
+ * Whether each text stands at the end, as numbers do. Those of one stretch stand on one side, as "Net" and "Total" right
+ * below the price of an invoice; one without any number has that of the first.
  */
 function sidesOf(cells: ShownCell[]): (boolean | undefined)[] {
   const sides: (boolean | undefined)[] = []
@@ -70,8 +70,9 @@ function sidesOf(cells: ShownCell[]): (boolean | undefined)[] {
     const rest = cells.slice(sides.length)
     const end = rest.findIndex((cell) => !isFilled(cell))
     const stretch = end < 0 ? rest : rest.slice(0, end)
-    const numbers = stretch.filter(({ v }) => typeof v !== 'string').length
-    const isAtEnd = numbers ? numbers * 2 >= stretch.length : !!first
+    const areNumbers = stretch.map(({ v }) => typeof v !== 'string')
+    const numbers = areNumbers.filter(Boolean).length
+    const isAtEnd = numbers ? areNumbers[0] || numbers * 2 >= stretch.length : !!first
     if (stretch.length) first ??= isAtEnd
     sides.push(...stretch.map(() => isAtEnd), ...(end < 0 ? [] : [undefined]))
   }

@@ -166,6 +166,14 @@ test('a year fits on a page, with whole labels, and a month of marks under their
   const second = [['Fact', 'Value'], ['Growth', 2], [], ['Month', 'Sold'], [1, 3], [2, 4], [3, 5]]
   const words = [...(await sheetOf(second)).sheet.matchAll(/<c r="A[124]" s="(\d+)"/g)]
   expect(words.map(([, style]) => style)).toEqual(['1', '0', '12'])
+  const bill = [
+    ['Item', 'Price', 'Sum'],
+    ['Desk', 80, 80],
+    ['', 'Net', 80],
+    ['', 'Tax', 15],
+    ['', 'Total', 95],
+  ]
+  expect((await sheetOf(bill)).sheet).toContain('<c r="B1" s="7"')
   const facts = [['Fixed costs per month', 5400], [], ['Units', 'Sum', 'Profit'], [100, 5, 7]]
   expect((await sheetOf(facts)).widths[0]).toBeGreaterThan('Fixed costs per month'.length)
 })
