@@ -81,7 +81,7 @@ export class Turns {
 export class TtlCache<K, V> {
   ttl: number
   max: number
-  map = new Map<K, { at: number; v: V }>()
+  map = new Map<K, { until: number; v: V }>()
 
   constructor(ttlMs: number, max = 5000) {
     this.ttl = ttlMs
@@ -91,12 +91,12 @@ export class TtlCache<K, V> {
   get(key: K): V | undefined {
     const entry = this.map.get(key)
     if (!entry) return undefined
-    if (Date.now() - entry.at <= this.ttl) return entry.v
+    if (Date.now() <= entry.until) return entry.v
     this.map.delete(key)
   }
 
-  set(key: K, value: V): void {
+  set(key: K, value: V, ttl = this.ttl): void {
     if (this.map.size >= this.max) this.map.delete(this.map.keys().next().value as K)
-    this.map.set(key, { at: Date.now(), v: value })
+    this.map.set(key, { until: Date.now() + ttl, v: value })
   }
 }

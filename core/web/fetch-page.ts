@@ -1,6 +1,7 @@
 import type { App } from '../../common/app.ts'
 import { errorText } from '../../common/errors.ts'
 import { paragraphs, truncate } from '../../common/text.ts'
+import { HOUR, MINUTE } from '../../common/time.ts'
 import type { ToolResult } from '../../common/tools.ts'
 import type { RenderedPage, RenderOptions } from '../bridge.ts'
 import { BROWSER_UA, config } from '../config.ts'
@@ -25,25 +26,28 @@ const HEADERS = {
   Accept: 'text/html,application/xhtml+xml,application/json;q=0.9,*/*;q=0.8',
 }
 
+/** A swarm shares a page that may change at any time, but who looks again in ten minutes wants to see what is new. */
+const CHANGING_MS = 5 * MINUTE
+
 interface FetchedPage {
   result: ToolResult
-  /** The server does not forbid to keep the page for a while. */
-  mayKeep: boolean
+  /** For how long the page may be remembered. */
+  keptMs: number
 }
 
 /** What lies at an address, in at most `max` characters, or as a picture. */
 export async function fetchPage(app: App, url: string, render: boolean, max: number): Promise<FetchedPage> {
   refuseOwnAddress(app, url)
-  if (render) return { result: await renderedPage(app, url, max), mayKeep: true }
+  if (render) return { result: await renderedPage(app, url, max), keptMs: CHANGING_MS }
 
   const asked = request(app, url, { headers: HEADERS, timeoutMs: config.webPage.fetch })
   const reply = await asked.catch((error) => {
     if (!app.bridge.renderPage || !leadsInCircles(error)) throw error
   })
-  if (!reply) return { result: await renderedPage(app, url, max), mayKeep: true }
-  // "no-cache" allows to keep: nearly every page that a program makes says it.
-  const mayKeep = !/no-store/i.test(reply.headers.get('cache-control') ?? '')
-  return { result: await readReply(app, url, reply, max), mayKeep }
+  if (!reply) return { result: await renderedPage(app, url, max), keptMs: CHANGING_MS }
+  const wish = reply.headers.get('cache-control') ?? ''
+  const keptMs = /no-store/i.test(wish) ? 0 : /no-cache/i.test(wish) ? CHANGING_MS : HOUR
+  return { result: await readReply(app, url, reply, max), keptMs }
 }
 
 async function readReply(app: App, url: string, reply: WebReply, max: number): Promise<ToolResult> {

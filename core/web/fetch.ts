@@ -1,17 +1,17 @@
 import type { App } from '../../common/app.ts'
 import { Limiter, TtlCache } from '../../common/limits.ts'
+import { HOUR } from '../../common/time.ts'
 import type { ToolResult } from '../../common/tools.ts'
 import { isNearby } from '../system/addresses.ts'
 import { isUrgent } from '../system/background.ts'
 import { fetchPage } from './fetch-page.ts'
 
-const REMEMBERED_MS = 60 * 60_000
 const MAX_REMEMBERED = 2000
 const PER_HOST = 4
 
 const allFetches = new Limiter(256, 0, isUrgent)
 const hosts = new Map<string, Limiter>()
-const pages = new TtlCache<string, ToolResult>(REMEMBERED_MS, MAX_REMEMBERED)
+const pages = new TtlCache<string, ToolResult>(HOUR, MAX_REMEMBERED)
 
 interface PageWish {
   url: string
@@ -20,7 +20,7 @@ interface PageWish {
   maxChars: number
 }
 
-/** A page with its source, from this hour's memory or from the web. Who is stopped before its turn asks nobody. */
+/** A page with its source, from memory or from the web. Who is stopped before its turn asks nobody. */
 export async function fetchWeb(
   app: App,
   { url, render, maxChars }: PageWish,
@@ -29,10 +29,10 @@ export async function fetchWeb(
   const key = [app.tenant?.id ?? '', url, render, maxChars].join('|')
   const remembered = () => structuredClone(pages.get(key))
   async function read(): Promise<ToolResult> {
-    const { result, mayKeep } = await fetchPage(app, url, render, maxChars)
+    const { result, keptMs } = await fetchPage(app, url, render, maxChars)
     const { images, ...page } = result
     // What fails may be mended in a minute, and who builds something on this PC looks at each change of it.
-    if (mayKeep && !page.meta?.failedWith && !isNearby(url)) pages.set(key, page)
+    if (keptMs && !page.meta?.failedWith && !isNearby(url)) pages.set(key, page, keptMs)
     // Of a picture only its line is kept.
     return { ...structuredClone(page), ...(images && { images }) }
   }

@@ -1,6 +1,7 @@
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
+import { MINUTE } from '../../../common/time.ts'
 import type { ToolArgs, ToolResult } from '../../../common/tools.ts'
 import type { RenderedPage } from '../../../core/bridge.ts'
 import { callTool } from '../../../core/loop/call-tool.ts'
@@ -268,6 +269,10 @@ test('a page is remembered for a while, unless it is near, has failed, or forbid
   expect([await far(), await fetched(site.origin)]).toEqual(['v3', 'v3'])
   serve('/news', 'text/plain', 'v4')
   expect([await far(), await fetched(site.origin)]).toEqual(['v3', 'v4'])
+  // A schedule looks every ten minutes whether there is something new.
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 10 * MINUTE)
+  expect(await far()).toBe('v4')
+  clock.mockRestore()
 
   // Only the line about a picture is remembered, and each answer has its own copy of that.
   serve('/dot.png', 'image/png', Buffer.from('dot'))
