@@ -19,7 +19,11 @@ const SAID = 300
 const withoutPasted = (text: string) =>
   text.length > 2 * SAID ? `${text.slice(0, SAID)}\n${text.slice(-SAID)}` : text
 
-const TABLE = /\.(?:csv|tsv|xlsx?)\b/i
+/** What a file is worked on with. A model that could only make a new one would lose what stands in it. */
+const FILE_TOOLS: [RegExp, string][] = [
+  [/\.(?:csv|tsv|xlsx?)\b/i, 'sheets'],
+  [/\.(?:docx|xlsx|pptx)\b/i, 'edit_document'],
+]
 
 /** What the person calls a connector: its id, or the name in quotes with which its description begins. */
 const namesOf = ({ name, description }: Family) => [name, /^[^:]*"(.+?)"/.exec(description)?.[1] ?? name]
@@ -45,13 +49,14 @@ export function wantedTools(
   const newest = asked.at(-1)
   const words = withoutPasted(messageText(newest))
   const files = newest?.attachments ?? []
+  const named = [words, ...files.map(({ name }) => name)].join('\n')
   const hasPicture =
     messages.some(isMediaMessage) ||
     asked.some(({ attachments }) => attachments.some(({ kind }) => kind === 'image'))
   return [
     mode?.tool,
     chat.tutorId && 'tutor',
-    [words, ...files.map(({ name }) => name)].some((text) => TABLE.test(text)) && 'sheets',
+    ...FILE_TOOLS.map(([kind, tool]) => kind.test(named) && tool),
     reader && files.some((file) => isForHelper(file, reader.info, reader.helper)) && 'spawn_agent',
     hasPicture && hasRequest(words) && 'edit_image',
     ...connectorsIn(words, tools),

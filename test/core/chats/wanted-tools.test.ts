@@ -91,6 +91,7 @@ test.each([
 test('a chat stays in its last mode, and files bring what works on them', () => {
   expect(wanted(said('Deep research: bridges'), said('The last ten'))).toContain('deep_research')
   expect(wanted(said('What does this tell?', 'sales.CSV'))).toEqual(['sheets'])
+  expect(wanted(said('The price is 400 now', 'offer.docx'))).toEqual(['edit_document'])
   for (const text of ['Make the sky bluer', 'Nimm den Hund da hinten weg', 'Can you crop it a bit?'])
     expect(wanted(said(text, 'beach.JPG'))).toEqual(['edit_image'])
   expect(wanted(said('Wo ist das?', 'beach.JPG'), said('Make it black and white'))).toEqual(['edit_image'])
