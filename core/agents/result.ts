@@ -14,7 +14,8 @@ interface Answer {
 /** A letter may say no, too, and a greeting may ask back: only the model knows whether its words are what was ordered. */
 const NO_RESULT =
   'That looks like no whole result. Write it now, from what you have, and short enough for one reply. Only if the task asks for just those words, answer "It stands."'
-const STANDS = /^\W*it stands\W*$/i
+/** Some add a kind word. */
+const STANDS = /^\W*it stands(?! *\w)/i
 
 /** Whether others work on with the answer. Who writes to an agent reads what it says. */
 export const isAwaited = ({ swarmId, createdBy, task, parts }: Agent): boolean =>

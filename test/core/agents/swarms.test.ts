@@ -360,7 +360,7 @@ test('whoever writes no result is asked once more in the same conversation, and 
     merge: 'Which country do you live in?',
   }
   const second: Record<string, string> = {
-    'Task 4': 'It stands.',
+    'Task 4': 'It stands. Let me know when you need more.',
     merge: '```markdown\n## Answer\nTea.\n```',
   }
   bench.model.answer = (call) => {
