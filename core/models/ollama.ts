@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { LocalServer } from '../../common/models/models.ts'
 import { itemsOf, recordOf } from '../../common/records.ts'
-import { MINUTE } from '../../common/time.ts'
+import { MINUTE, unlessStopped } from '../../common/time.ts'
 import { bearer, serverUrl } from './providers.ts'
 import { whyNot } from './server-faults.ts'
 
@@ -57,8 +57,14 @@ const KEEP = { asked: '30m', ms: 31 * MINUTE }
  * and has read the whole talk. Each request sets the time anew. Where somebody has set a longer one, nothing is asked:
  * that shows once the model is loaded.
  */
-export async function keepAlive(app: App, server: LocalServer, model: string): Promise<string | undefined> {
-  const loaded = await readFrom(app, server, `${nativeBase(server)}/api/ps`).catch(() => {})
+export async function keepAlive(
+  app: App,
+  server: LocalServer,
+  model: string,
+  signal?: AbortSignal,
+): Promise<string | undefined> {
+  const reading = readFrom(app, server, `${nativeBase(server)}/api/ps`)
+  const loaded = await unlessStopped(reading, signal).catch(() => {})
   const { expires_at: until } =
     itemsOf(loaded?.models)
       .map(recordOf)

@@ -83,7 +83,7 @@ async function post(
   const url = server ? `${nativeBase(server)}/api/chat` : `${models.baseFor(provider, ref)}/chat/completions`
   // The person may write on at any time.
   const isOpen = models.app.events.clients.size > 0
-  const keeps = server && isOpen ? await keepAlive(models.app, server, ref.id) : undefined
+  const keeps = server && isOpen ? await keepAlive(models.app, server, ref.id, signal) : undefined
   const body = encodeBody(
     server ? ollamaBody(ref.id, fitted, { extraBody, keepAlive: keeps }) : requestBody(options, fitted),
   )
