@@ -3,8 +3,11 @@
  * no blank stands just inside of its signs.
  */
 export const FORMULA_START = /^(?:[\p{L}\p{N}\p{Sm}\p{Ps}\\^_-]|\.\d)/u
-/** No price has these beside it, so a formula that does may have blanks within its signs: "$$ E = mc^2 $$". */
-export const SURELY_TEX = /\\[a-zA-Z]|\^/
+/**
+ * An equation, a power or a command of TeX. No price has these beside it, so a formula that does may have blanks within
+ * its signs: "$$ P = R - C $$".
+ */
+export const SURELY_TEX = /\\[a-zA-Z]|\^|[^\s$]\s*=\s*[^\s$]/
 
 const start = FORMULA_START.source.slice(1)
 const TEX_AHEAD = `(?=[^$]*(?:${SURELY_TEX.source}))`
