@@ -3,6 +3,7 @@ import { hideSecretValues } from '../common/secrets.ts'
 import { cutEnd } from '../common/text.ts'
 import { FAILURE_LOG } from '../core/diagnostics/failure-log.ts'
 import { hideSecrets } from '../core/system/hide-secrets.ts'
+import { withOrganisations } from '../core/web-mode/organisations.ts'
 import { appendToLog } from './log-file.ts'
 import type { Shell } from './shell.ts'
 
@@ -20,7 +21,7 @@ export function keepFailures(shell: Shell): void {
     console[level] = (...parts: unknown[]) => {
       print(...parts)
       const report = formatWithOptions({ colors: false }, ...parts)
-      const apps = shell.core ? [shell.core, ...(shell.core.webTenants?.values() ?? [])] : []
+      const apps = shell.core ? withOrganisations(shell.core) : []
       const chats = report.match(CHAT_ID) ?? []
       if (apps.some(({ store }) => chats.some((id) => store.leavesNoTrace(id)))) return
       // Cut last: half a secret would not be found.

@@ -2,6 +2,7 @@
 import type { App } from '../common/app.ts'
 import type { Chat } from '../common/chats/chats.ts'
 import { IS_WIN } from '../core/system/platform.ts'
+import { withOrganisations } from '../core/web-mode/organisations.ts'
 import { noSandboxArgs } from './desktop/chromium/sandbox.ts'
 import { releaseInstance } from './instance.ts'
 import { quit } from './quit.ts'
@@ -17,7 +18,7 @@ const PRIVATE_CHAT_MS = 60 * 60_000
 export async function isIdleAndAway(shell: Shell): Promise<boolean> {
   const core = shell.core!
   const isAway = !isInUse(shell) || (await idleSeconds(shell)) >= AWAY_SECONDS
-  return isAway && ![core, ...(core.webTenants?.values() ?? [])].some(isBusy)
+  return isAway && !withOrganisations(core).some(isBusy)
 }
 
 /** Without windows only what the pages ask for tells whether anybody is there. */

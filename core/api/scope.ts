@@ -134,7 +134,7 @@ function ownUsage<T extends Partial<UsageSnapshot>>(
  * itself, after their own change or after an answer.
  */
 const NOT_FOR_MEMBERS =
-  /^(app|artifact|auth|browser|canvas|dashboard|fileindex|focusgroup|gallery|github|inline|localmodels|media|outbox|people|playbooks|projects|prompt-library|quickask|screen|search|signup|site|tournament|tray|vault|weblink)\b/
+  /^(app|artifact|auth|browser|canvas|dashboard|fileindex|focusgroup|gallery|github|inline|localmodels|media|outbox|people|playbooks|prompt-library|quickask|screen|search|signup|site|tournament|tray|vault|weblink)\b/
 
 /** Which events a member of an organisation gets, by the first rule that fits. Without a rule nobody gets one. */
 export function eventRules(

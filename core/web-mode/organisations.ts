@@ -17,6 +17,8 @@ export const listedOrganisation = (host: App, id: string) =>
 export const publicAddress = (host: App): string =>
   (host.store.settings.web?.publicUrl || config.webFrontEnd).replace(/\/$/, '')
 
+export const withOrganisations = (host: App): App[] => [host, ...(host.webTenants?.values() ?? [])]
+
 /** Begins the step in every organisation before it returns. A failure is logged, and stops no other. */
 export async function inEachOrganisation(host: App, step: (app: App) => unknown): Promise<void> {
   const attempt = ([id, app]: [string, App]) =>
