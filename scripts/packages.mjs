@@ -24,7 +24,7 @@ const INSTALLED = join(PACKAGES, '.package-lock.json')
 const LEFT_OUT = join(PACKAGES, '.left-out')
 
 /** Megabytes, with what npm keeps for itself and with the interface. */
-const ROOM = 930
+const ROOM = 700
 /** Milliseconds after which a person wonders. */
 const LONG = 60_000
 
