@@ -184,6 +184,9 @@ async function runNpm(tools) {
   const args = ['ci', '--no-audit', '--no-fund', '--include=optional', '--loglevel=http', ...RETRIES]
   if (!tools) args.push('--omit=dev')
   const npm = npmProgram()
+  // npm would begin with this, and a slow disk takes minutes for it: not a sign that nobody answers.
+  const empty = 'fs.rmSync(process.argv[1], { recursive: true, force: true, maxRetries: 3 })'
+  await tryToRun(node, ['--eval', empty, PACKAGES], { quiet: true, writes: true })
   const began = Date.now()
   const hopeless = (/** @type {string} */ output) =>
     GIVEN_UP.test(output) || (Date.now() - began > PATIENCE && !ANSWER.test(output))
