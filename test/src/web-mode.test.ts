@@ -237,3 +237,19 @@ test('a member finds back after a dead line and a restart, and their drafts are 
   await page.reload()
   await vi.waitUntil(() => privateChats.size === 0)
 })
+
+test('what a member switches at the message box is no choice of their colleagues', async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const page = await front.page(ANN)
+  await press(page, 'Verify answers')
+  await page.locator('[aria-label^="Open command palette"]').click()
+  await page.waitForSelector('[role=dialog] input:focus')
+  await page.keyboard.type('toggle tools\n')
+  await see(page, 'Tools off')
+  await page.waitForSelector(`${named('Verify answers')}:checked`)
+  expect(bench.app.webTenants!.get('acme')!.store.settings).toMatchObject({
+    verifyDefault: false,
+    toolsEnabled: true,
+  })
+})

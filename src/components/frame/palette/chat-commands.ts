@@ -2,6 +2,7 @@ import { isCard } from '../../../../common/chats/cards.ts'
 import { WINDOW_EVENTS } from '../../../constants.ts'
 import type { Command } from '../../../slots/commands.ts'
 import { offers } from '../../../slots/messages.ts'
+import { turnOptions } from '../../../store/composer-options.ts'
 import { regenerate, stopAnswer } from '../../../store/regenerate.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import { exportChat } from '../../widgets/export-chat.ts'
@@ -53,7 +54,7 @@ export const chatCommands: Record<string, Command> = {
     title: 'Toggle tools on/off',
     hint: 'Turn chat tools on or off',
     keywords: 'tools enable disable toggle',
-    run: ({ settings, saveSettings }) => settings && saveSettings({ toolsEnabled: !settings.toolsEnabled }),
+    run: (state) => state.chooseForChats(state.chatId, 'toolsOn', !turnOptions(state, state.chatId).toolsOn),
   },
   dictate: {
     group: 'Actions',
