@@ -102,9 +102,16 @@ const without = (written: Written, name: string): Written => {
 export const holdsName = (written: Written, { name }: Pick<PersonProfile, 'name'>): boolean =>
   [name, firstName(name)].some((one) => findName(written, one, () => true) >= 0)
 
-/** Of whom a name is told that stands there: "Everybody calls her Lisa", "Married to Amy" */
-export const isToldOf = (words: Set<string>, { name, org, notes, facts }: PersonProfile): boolean =>
-  !words.isDisjointFrom(capitalWords([name, org, notes, ...facts.map(({ text }) => text)].join('\n')))
+/** Of whom a name or a relationship is told that stands there: "Everybody calls her Lisa", "Is the user's niece" */
+export function toldOf(people: PersonProfile[], written: Written): PersonProfile[] {
+  const words = subjectWords(written.text)
+  const own = ownRelations(written)
+  return people.filter(({ name, org, notes, facts }) => {
+    const told = [name, org, notes, ...facts.map(({ text }) => text)].join('\n')
+    const isRelated = own.size > 0 && !own.isDisjointFrom(ownRelations(asWritten(told)))
+    return isRelated || !words.isDisjointFrom(capitalWords(told))
+  })
+}
 
 /** Names, as far as a capital tells; many scripts have none. */
 const capitalWords = (text: string) =>

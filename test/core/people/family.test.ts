@@ -97,17 +97,18 @@ test('people are recognised as their family speaks of them', async () => {
 })
 
 test.each([
-  'Nickname: Milo',
-  'Emil wird von allen Milo genannt',
-  'Grandma calls him Milo.',
-  'le decimos Milo en casa',
-  'Called Milo by his friends',
-  'Has a daughter called Milo',
-])('whoever asks about Milo is told of Emil, of whom is known: %s', (notes) => {
+  ['What can Milo eat?', 'Nickname: Milo'],
+  ['What can Milo eat?', 'Emil wird von allen Milo genannt'],
+  ['What can Milo eat?', 'Grandma calls him Milo.'],
+  ['What can Milo eat?', 'le decimos Milo en casa'],
+  ['What can Milo eat?', 'Called Milo by his friends'],
+  ['What can Milo eat?', 'Has a daughter called Milo'],
+  ['What can my boss eat?', 'Is the user’s boss at the bank'],
+])('%s brings Emil along, of whom is known: %s', (question, notes) => {
   const facts = [{ id: 'pf_1', text: 'Allergic to nuts', source: '', confidence: 1, createdAt: 1 }]
   const emil = { ...newProfile({ name: 'Emil Hart', relationship: 'son', notes }, null), facts }
   const others = ['Ann', 'Ben', 'Cy'].map((name) => newProfile({ name }, null))
-  const { mentioned, recent } = selectPeople([...others, emil], 'What can Milo eat?')
+  const { mentioned, recent } = selectPeople([...others, emil], question)
   expect([...mentioned, ...recent]).toContain(emil)
 })
 
