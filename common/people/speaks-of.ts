@@ -23,10 +23,10 @@ export function ownRelations({ plain }: Written): Set<string> {
   const found = words.flatMap((said, at) => {
     const word = relationWord(said)
     if (!word) return []
-    const [before = '', nearest = ''] = ['', '', ...words.slice(0, at)].slice(-2)
+    const nearest = words[at - 1] ?? ''
     // "My little brother"
     const isOurs =
-      [before, nearest].some((one) => IS_OUR.test(one)) ||
+      words.slice(Math.max(0, at - 2), at).some((one) => IS_OUR.test(one)) ||
       (CALLED_SO.has(word) && !IS_OTHERS.test(nearest)) ||
       (GROUPS.has(word) && IS_ARTICLE.test(nearest))
     return isOurs ? (GROUPS.get(word) ?? [KINDS.get(word)!]) : []
