@@ -133,6 +133,14 @@ test('a new line of a poster is as bold as the others', () => {
   )
 })
 
+test('an address stays one paragraph', () => {
+  const file = zip({
+    'word/document.xml': `<w:document xmlns:w="w"><w:body><w:p>${run('Dear Ann,')}</w:p></w:body></w:document>`,
+  })
+  const op = { op: 'add_paragraph', text: 'Bo Lind\nHarbour Road 3\n12345 Town', before: 'Dear' }
+  expect(edit(file, 'docx', op).part('word/document.xml').match(/<w:p>/g)).toHaveLength(2)
+})
+
 test('a new entry with a bold first line looks like the others, and not like a heading', () => {
   const job = (name: string, firm: string) =>
     `<w:p>${run(name, BOLD)}<w:r><w:t xml:space="preserve"></w:t><w:br/><w:t xml:space="preserve">${firm}</w:t></w:r></w:p>`
