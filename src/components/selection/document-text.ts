@@ -24,7 +24,8 @@ function written(document: Element, writers: Writers): string {
   return inner(document)
     .replace(/\v */g, '\n')
     .replaceAll('\u00a0', ' ')
-    .replace(/ +$/gm, '')
+    // Two blanks at the end of a line end it in Markdown.
+    .replace(/(?<! ) $/gm, '')
     .replace(/^\n+|\n+$/g, '')
 }
 
