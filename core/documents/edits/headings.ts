@@ -31,7 +31,12 @@ function numberOf(text: string) {
   return { all, parts, form: [sign, end, parts.length].join(), isBetween: /\d[a-z]$/.test(number) }
 }
 
-export const numberAtStart = (text: string): string => numberOf(text)?.all ?? ''
+const HAS_SIGN = /[^\p{L}\p{N}\s]/u
+/** Only what surely is one, also among other texts than headings: "Flour 3 kg" and "3 Apples" are none. */
+export function numberAtStart(text: string): string {
+  const { all = '' } = numberOf(text) ?? {}
+  return HAS_SIGN.test(all) ? all : ''
+}
 
 /** "2. Keys" and "7. Pets" are, "§ 2 Keys" is not. */
 export function areNumberedAlike(text: string, other: string): boolean {

@@ -16,7 +16,7 @@ import { paragraphLike } from './paragraph.ts'
 import { rowAround, UNIQUE, withNewRow } from './table-rows.ts'
 import type { Block } from './word.ts'
 
-/** Further down "12345 Town" begins with a number, too. */
+/** Further down "Tel. 0171 222 333" looks like a number of a clause, too. */
 const isOwnLine = (line: string, i: number) =>
   HEADING_MARK.test(line) || isPoint(line) || isRow(line) || (i === 0 && numberAtStart(line) !== '')
 
@@ -42,7 +42,7 @@ export function paragraphFor(blocks: Block[], at: number, text: string, isBefore
   const hasMark = BULLET.test(text)
   const isAlike = numberAtStart(text)
     ? areNumberedAlike(text, counted(beside ?? PLAIN))
-    : hasMark || isName(text) === isName(beside?.texts[0])
+    : hasMark || isName(text) || !isName(beside?.texts[0])
   const isWithin = isInList(beside) && isInList(other) && isCounted(beside) === isCounted(other)
   if (isInList(beside) && (isAlike || isWithin)) return beside
   const step = above.find((block) => isNextNumber(text, counted(block)))

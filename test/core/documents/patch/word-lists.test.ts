@@ -96,6 +96,18 @@ test('an empty step of a list lends its number to no other text', () => {
   expect(part('word/document.xml')).toBe(soup('4. Eat'))
 })
 
+test.each([
+  ['Flour 3 kg', ['Eggs', 'Milk 2 l']],
+  ['3 Lemons', ['Eggs', 'Milk 2 l']],
+  ['Call Ann', ['Write to the landlord by Friday.', 'Pay the bill.']],
+])('"%s" is one more point below a list', (text, points) => {
+  const list = (...all: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${all.map((words) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`).join('')}<w:p>${run('The end.')}</w:p></w:body></w:document>`
+  const op = { op: 'add_paragraph', text, after: points[1] }
+  const { part } = edit(zip({ 'word/document.xml': list(...points) }), 'docx', op)
+  expect(part('word/document.xml')).toBe(list(...points, text))
+})
+
 test('a point at the end looks like the other points, also below a text', () => {
   const point = (words: string) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`
   const trip = (...more: string[]) =>

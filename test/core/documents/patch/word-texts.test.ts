@@ -137,7 +137,7 @@ test('an address stays one paragraph', () => {
   const file = zip({
     'word/document.xml': `<w:document xmlns:w="w"><w:body><w:p>${run('Dear Ann,')}</w:p></w:body></w:document>`,
   })
-  const op = { op: 'add_paragraph', text: 'Bo Lind\nHarbour Road 3\n12345 Town', before: 'Dear' }
+  const op = { op: 'add_paragraph', text: 'Bo Lind\n12345 Town\nTel. 0171 222 333', before: 'Dear' }
   expect(edit(file, 'docx', op).part('word/document.xml').match(/<w:p>/g)).toHaveLength(2)
 })
 
