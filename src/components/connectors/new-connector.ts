@@ -31,8 +31,8 @@ const NEEDS_QUOTES = /\s|^$|^\[|^[^"']*(["']).*\1$/
 const quoted = (arg: string) => (arg.includes('"') ? `'${arg}'` : `"${arg}"`)
 
 /** Arguments as people type them, or as a list where their own quotes would tear them apart. */
-export function joinConnectorArgs(args: string[]): string {
-  const text = args.map((arg) => (NEEDS_QUOTES.test(arg) ? quoted(arg) : arg)).join(' ')
+export function joinConnectorArgs(args: string[], between = ' '): string {
+  const text = args.map((arg) => (NEEDS_QUOTES.test(arg) ? quoted(arg) : arg)).join(between)
   const list = JSON.stringify(args)
   return JSON.stringify(splitConnectorArgs(text)) === list ? text : list
 }
@@ -94,9 +94,10 @@ export const formOf = ({ name, type, url = '', command, args = [], env = {} }: M
   url,
   command: command ? joinConnectorArgs([command]) : '',
   args: joinConnectorArgs(args),
-  variables: Object.entries(env)
-    .map((variable) => joinConnectorArgs([variable.join('=')]))
-    .join('\n'),
+  variables: joinConnectorArgs(
+    Object.entries(env).map((variable) => variable.join('=')),
+    '\n',
+  ),
 })
 
 /** What the person has typed, as an entry of the settings. */

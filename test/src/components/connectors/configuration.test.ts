@@ -75,6 +75,9 @@ test('a pasted program fills the form, and comes out of it as it was', () => {
   const form = formOf(entry)
   expect(form).toMatchObject({ name: 'notes', args: '--api-key YOUR_API_KEY "--dir=my notes"' })
   expect(typedConnector(form, [])).toEqual(entry)
+  const sign = { command: 'ruler', env: { SIGN: '"', NOTE: 'two words' } }
+  const [ruler] = configuredConnectors(JSON.stringify({ ruler: sign }), [])
+  expect(typedConnector(formOf(ruler), [])).toEqual(ruler)
 
   const [remote] = configuredConnectors('{"wiki": {"url": "https://wiki.example/mcp"}}', [])
   expect(formOf(remote)).toEqual({ ...EMPTY_CONNECTOR, name: 'wiki', url: 'https://wiki.example/mcp' })
