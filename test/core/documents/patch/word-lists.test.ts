@@ -97,15 +97,16 @@ test('an empty step of a list lends its number to no other text', () => {
 })
 
 test.each([
-  ['Flour 3 kg', ['Eggs', 'Milk 2 l']],
-  ['3 Lemons', ['Eggs', 'Milk 2 l']],
-  ['Call Ann', ['Write to the landlord by Friday.', 'Pay the bill.']],
-])('"%s" is one more point below a list', (text, points) => {
-  const list = (...all: string[]) =>
-    `<w:document xmlns:w="w"><w:body>${all.map((words) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`).join('')}<w:p>${run('The end.')}</w:p></w:body></w:document>`
-  const op = { op: 'add_paragraph', text, after: points[1] }
-  const { part } = edit(zip({ 'word/document.xml': list(...points) }), 'docx', op)
-  expect(part('word/document.xml')).toBe(list(...points, text))
+  ['Flour 3 kg', 'Milk 2 l', ['Eggs', 'Milk 2 l', 'Flour 3 kg']],
+  ['3 Lemons', 'Milk 2 l', ['Eggs', 'Milk 2 l', '3 Lemons']],
+  ['Call Ann', 'Pay', ['Write to the landlord by Friday.', 'Pay the bill.', 'Call Ann']],
+  ['Call Ann', 'My list', ['Call Ann', 'Pay the bill']],
+])('"%s" behind "%s" is one more point of a list', (text, after, points) => {
+  const list = (all: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run('My list')}</w:p>${all.map((words) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`).join('')}<w:p>${run('The end.')}</w:p></w:body></w:document>`
+  const file = zip({ 'word/document.xml': list(points.filter((words) => words !== text)) })
+  const { part } = edit(file, 'docx', { op: 'add_paragraph', text, after })
+  expect(part('word/document.xml')).toBe(list(points))
 })
 
 test('a point at the end looks like the other points, also below a text', () => {
