@@ -129,7 +129,7 @@ function followUp(manager: ChatManager, chat: Chat, answer: AssistantMessage, op
   // Title, to-dos and check are not waited for: in an outage they would hold up the next message for minutes.
   if (done && isUntitled && (isFirst || owesTitle(chat))) void nameChat(app, chat)
   if (done && !chat.private) void app.extractTasks(chat, answer)
-  const isCheckWanted = options.verify || app.store.settings.verifyDefault || isInVerifyMode(chat, answer)
+  const isCheckWanted = (options.verify ?? app.store.settings.verifyDefault) || isInVerifyMode(chat, answer)
   if (done && isCheckWanted) startCheck(app, chat, answer)
   drainQueue(manager, chat)
 }

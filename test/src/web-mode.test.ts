@@ -247,6 +247,8 @@ test('what a member switches at the message box is no choice of their colleagues
   await page.waitForSelector('[role=dialog] input:focus')
   await page.keyboard.type('toggle tools\n')
   await see(page, 'Tools off')
+  await page.reload()
+  await see(page, 'Tools off')
   await page.waitForSelector(`${named('Verify answers')}:checked`)
   expect(bench.app.webTenants!.get('acme')!.store.settings).toMatchObject({
     verifyDefault: false,

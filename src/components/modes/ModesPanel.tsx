@@ -1,6 +1,5 @@
 import { Fragment, useState } from 'react'
 import { chatModes, withStarter } from '../../../common/chats/modes.ts'
-import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from '../composer/state.ts'
 import { SwitchRow } from '../widgets/fields.tsx'
@@ -13,7 +12,6 @@ const INVITATION =
 export function ModesPanel() {
   const { setText, setFlags, box } = useComposer()
   const verifies = useAppStore((state) => state.settings?.verifyDefault)
-  const web = useAppStore((state) => state.web)
   const [highlighted, highlight] = useState<(typeof chatModes)[number]>()
 
   function choose(starter: string): void {
@@ -26,7 +24,6 @@ export function ModesPanel() {
     <fieldset className="modes-panel" aria-label="Chat modes">
       <SwitchRow
         label="Verify answers by default"
-        description={isLimitedWebUser(web) ? `For everybody in ${web?.orgName}` : undefined}
         checked={verifies}
         onChange={(verifyDefault) => toastFailure(useAppStore.getState().saveSettings({ verifyDefault }))}
       />

@@ -6,7 +6,6 @@ import { messageText } from '../../../common/chats/message-text.ts'
 import { isMediaMessage } from '../../../common/media/messages.ts'
 import { later } from '../../slots/later.ts'
 import type { AnswerProps } from '../../slots/messages.ts'
-import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -45,16 +44,15 @@ export function CheckButton({ message, chatId }: AnswerProps) {
 
 export function VerifyChoice() {
   const { chatId, options } = useComposer()
-  const isLimited = useAppStore(({ web }) => isLimitedWebUser(web))
   const choose = (isOn: boolean) =>
     useAppStore
       .getState()
-      .chooseForChats(chatId, 'verify', isOn)
+      .choose(chatId, 'verify', isOn)
       .catch(() => {})
   return (
     <label
       className="composer-tool"
-      title={`Verify: after the answer finishes, check each factual claim against live sources.${isLimited ? '' : ' Saved as your default.'}`}
+      title="Verify: after the answer finishes, check each factual claim against live sources. Saved as your default."
     >
       <input
         type="checkbox"

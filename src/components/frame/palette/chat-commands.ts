@@ -54,7 +54,7 @@ export const chatCommands: Record<string, Command> = {
     title: 'Toggle tools on/off',
     hint: 'Turn chat tools on or off',
     keywords: 'tools enable disable toggle',
-    run: (state) => state.chooseForChats(state.chatId, 'toolsOn', !turnOptions(state, state.chatId).toolsOn),
+    run: (state) => state.choose(state.chatId, 'toolsOn', !turnOptions(state, state.chatId).toolsOn),
   },
   dictate: {
     group: 'Actions',
