@@ -23,20 +23,26 @@ export function handFiles(save) {
     const bytes = text.replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
     return new Blob([Uint8Array.from(isBase64 ? atob(bytes) : bytes, (sign) => sign.charCodeAt(0))], { type })
   }
-  const hand = (event) => {
-    const link = event.target.closest?.('a[download]')
-    const file = link && !event.defaultPrevented && fileIn(link.href)
-    if (!file) return
-    event.preventDefault()
-    save(link.download, file)
+  const hand = (link) => {
+    const file = fileIn(link.href)
+    if (file) save(link.download || 'download', file)
   }
-  addEventListener('click', hand)
-  for (const name of ['click', 'dispatchEvent']) {
-    const act = HTMLAnchorElement.prototype[name]
-    HTMLAnchorElement.prototype[name] = function (...given) {
-      // Most pages make a link just for this, and the window hears nothing of one that stands nowhere.
-      if (!this.isConnected) this.addEventListener('click', hand, { once: true })
-      return act.apply(this, given)
-    }
+  const hear = (event) => {
+    const link = event.isTrusted && event.composedPath().find((one) => one.matches?.('a[download]'))
+    // Only once the page has done its part is it known what the link saves, if anything.
+    if (link) setTimeout(() => event.defaultPrevented || hand(link))
+  }
+  // A page may keep a click from going up to the window, but not from coming down.
+  addEventListener('click', hear, true)
+  // Most pages make a link just for this, which may stand nowhere, and click on it themselves.
+  const { prototype } = HTMLAnchorElement
+  const { dispatchEvent } = prototype
+  prototype.dispatchEvent = function (event) {
+    const isFollowed = dispatchEvent.call(this, event)
+    if (isFollowed && event.type === 'click' && this.matches('[download]')) hand(this)
+    return isFollowed
+  }
+  prototype.click = function () {
+    this.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, composed: true }))
   }
 }

@@ -134,7 +134,9 @@ test('what was stored or typed outlasts a look elsewhere, and never hides a newe
 test('its buttons copy and save', async () => {
   await using bench = await start()
   const content = `<button id="save" onclick="save('list.csv')">Save</button>
-    <a id="link" href="data:text/plain,100%%20milk" download="list.txt">Save as text</a>
+    <p onclick="event.stopPropagation()">
+      <a id="link" href="data:text/plain,100%%20milk" download="list.txt">Save as text</a>
+    </p>
     <script>
       function save(download) {
         const href = URL.createObjectURL(new Blob(['Milk']))
