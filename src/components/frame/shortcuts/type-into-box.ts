@@ -13,15 +13,16 @@ globalThis.addEventListener?.('click', note, true)
 
 /**
  * What is typed or pasted where no field takes it is meant for the message box. What the mouse has pressed takes no
- * keys: a blank would press it again, and a letter choose something else. But in a form, Enter is meant for the form.
+ * keys: a blank would press it again, and a letter choose something else. Only Enter in a form still sends the form.
  */
 export function typeIntoBox(event: KeyboardEvent): void {
   // A view may just have led the key to a field of its own.
   const place = document.activeElement!
-  const isPressed = clicked.has(place) && !isReachedByKey() && !place.closest('form')
+  const isPressed = clicked.has(place) && !isReachedByKey()
   if (event.defaultPrevented || isModalOpen() || isFieldGone()) return
   if (isTypingTarget(place) && !isPressed) return
-  if (!writes(event) && !(isPressed && [' ', 'Enter'].includes(event.key))) return
+  const isLed = event.key === ' ' || (event.key === 'Enter' && !place.closest('form'))
+  if (!writes(event) && !(isPressed && isLed)) return
   const box = messageBox()
   box?.focus()
   // Some keys do more there than write: Enter sends.

@@ -118,12 +118,12 @@ test('what is typed after any click goes into the message box, and presses nothi
   await press(page, 'Show schedule')
   await page.locator('.frame-panel [role=tab]').click()
   await page.locator('.frame-panel [role=tab]::-p-text(Upcoming)').click()
-  await page.keyboard.type(' ok')
   // Enter in a form sends the form, and no half-written message.
   await press(page, 'New schedule')
   await page.locator('.schedules-editor [type=checkbox]').click()
   await page.keyboard.press('Enter')
   await see(page, 'Pick a date and time.')
+  await page.keyboard.type(' ok')
   await press(page, 'Cancel editing')
   await page.locator('.reply strong').click()
   await page.browserContext().overridePermissions(bench.url, ['clipboard-sanitized-write'])
