@@ -222,6 +222,15 @@ test('a date is typed where its field hears only the keyboard, and a field that 
   expect(await use('type', { ref: 3, text: 'xy' })).toMatch(/^Typed .*\. The field now holds "XY"\.\n/)
 })
 
+test('an amount keeps its point in a field that takes only digits and the key of the point', async () => {
+  await open(
+    `<input title=Sum onkeydown="return event.keyCode === 190 || /\\d/.test(String.fromCharCode(event.keyCode))">`,
+  )
+  expect(elementsOf(await use('type', { ref: 1, text: '12.50' }))).toEqual([
+    '[1] input:text "Sum" value="12.50"',
+  ])
+})
+
 test('a code is typed into its boxes', async () => {
   const box = '<input maxlength=1 oninput="this.nextElementSibling?.focus()">'
   await open(`${box.repeat(4)}`)

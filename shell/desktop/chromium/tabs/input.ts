@@ -7,7 +7,6 @@ const KEY_CODES: Record<string, number> = {
   Tab: 9,
   Enter: 13,
   Escape: 27,
-  ' ': 32,
   PageUp: 33,
   PageDown: 34,
   End: 35,
@@ -19,6 +18,22 @@ const KEY_CODES: Record<string, number> = {
   Insert: 45,
   Delete: 46,
   ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, 112 + index])),
+}
+
+/** Many a field for amounts or dates takes only the keys with certain numbers. */
+const SIGNS: Record<string, [code: string, number: number]> = {
+  ' ': ['Space', 32],
+  ';': ['Semicolon', 186],
+  '=': ['Equal', 187],
+  ',': ['Comma', 188],
+  '-': ['Minus', 189],
+  '.': ['Period', 190],
+  '/': ['Slash', 191],
+  '`': ['Backquote', 192],
+  '[': ['BracketLeft', 219],
+  '\\': ['Backslash', 220],
+  ']': ['BracketRight', 221],
+  "'": ['Quote', 222],
 }
 
 /** On macOS the engine leaves these to the system, which hears nothing of such a key. */
@@ -51,9 +66,11 @@ async function pressKey(session: Session, key: string, modifiers = 0): Promise<v
 
 /** Where the key lies on a keyboard, as far as its name tells. */
 function placeOf(key: string) {
-  if (Object.hasOwn(KEY_CODES, key)) {
-    return { code: key === ' ' ? 'Space' : key, windowsVirtualKeyCode: KEY_CODES[key] }
+  if (Object.hasOwn(SIGNS, key)) {
+    const [code, windowsVirtualKeyCode] = SIGNS[key]
+    return { code, windowsVirtualKeyCode }
   }
+  if (Object.hasOwn(KEY_CODES, key)) return { code: key, windowsVirtualKeyCode: KEY_CODES[key] }
   if (!/^[a-z\d]$/i.test(key)) return {}
   const capital = key.toUpperCase()
   return {
