@@ -154,7 +154,7 @@ export function pageWorld() {
     if (name) return `"${name}"`
     const { width, height } = top.getBoundingClientRect()
     const isShade = width > 0.9 * innerWidth && height > 0.9 * innerHeight
-    return isShade ? 'a layer over the whole page, as around a dialog' : `a ${top.localName} without a name`
+    return isShade ? 'a layer over the whole page, as around a dialog' : `an unnamed ${top.localName}`
   }
 
   /** What would get a click there in the element's place; empty when it gets it itself. */
