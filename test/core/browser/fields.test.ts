@@ -222,12 +222,12 @@ test('a date is typed where its field hears only the keyboard, and a field that 
   expect(await use('type', { ref: 3, text: 'xy' })).toMatch(/^Typed .*\. The field now holds "XY"\.\n/)
 })
 
-test('an amount keeps its point in a field that takes only digits and the key of the point', async () => {
+test('an amount keeps its signs in a field that takes only digits and certain keys', async () => {
   await open(
-    `<input title=Sum onkeydown="return event.keyCode === 190 || /\\d/.test(String.fromCharCode(event.keyCode))">`,
+    `<input title=Sum onkeydown="return [187, 190].includes(event.keyCode) || /\\d/.test(String.fromCharCode(event.keyCode))">`,
   )
-  expect(elementsOf(await use('type', { ref: 1, text: '12.50' }))).toEqual([
-    '[1] input:text "Sum" value="12.50"',
+  expect(elementsOf(await use('type', { ref: 1, text: '+12.50' }))).toEqual([
+    '[1] input:text "Sum" value="+12.50"',
   ])
 })
 

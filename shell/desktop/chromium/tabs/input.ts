@@ -21,20 +21,20 @@ const KEY_CODES: Record<string, number> = {
 }
 
 /** Many a field for amounts or dates takes only the keys with certain numbers. */
-const SIGNS: Record<string, [code: string, number: number]> = {
-  ' ': ['Space', 32],
-  ';': ['Semicolon', 186],
-  '=': ['Equal', 187],
-  ',': ['Comma', 188],
-  '-': ['Minus', 189],
-  '.': ['Period', 190],
-  '/': ['Slash', 191],
-  '`': ['Backquote', 192],
-  '[': ['BracketLeft', 219],
-  '\\': ['Backslash', 220],
-  ']': ['BracketRight', 221],
-  "'": ['Quote', 222],
-}
+const SIGNS: [signs: string, code: string, number: number][] = [
+  [' ', 'Space', 32],
+  [';:', 'Semicolon', 186],
+  ['=+', 'Equal', 187],
+  [',<', 'Comma', 188],
+  ['-_', 'Minus', 189],
+  ['.>', 'Period', 190],
+  ['/?', 'Slash', 191],
+  ['`~', 'Backquote', 192],
+  ['[{', 'BracketLeft', 219],
+  ['\\|', 'Backslash', 220],
+  [']}', 'BracketRight', 221],
+  [`'"`, 'Quote', 222],
+]
 
 /** On macOS the engine leaves these to the system, which hears nothing of such a key. */
 const EDITING: Record<string, string | undefined> = { a: 'selectAll', ArrowDown: 'moveToEndOfDocument' }
@@ -66,10 +66,8 @@ async function pressKey(session: Session, key: string, modifiers = 0): Promise<v
 
 /** Where the key lies on a keyboard, as far as its name tells. */
 function placeOf(key: string) {
-  if (Object.hasOwn(SIGNS, key)) {
-    const [code, windowsVirtualKeyCode] = SIGNS[key]
-    return { code, windowsVirtualKeyCode }
-  }
+  const sign = SIGNS.find(([signs]) => signs.includes(key))
+  if (sign) return { code: sign[1], windowsVirtualKeyCode: sign[2] }
   if (Object.hasOwn(KEY_CODES, key)) return { code: key, windowsVirtualKeyCode: KEY_CODES[key] }
   if (!/^[a-z\d]$/i.test(key)) return {}
   const capital = key.toUpperCase()
