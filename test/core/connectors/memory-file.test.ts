@@ -67,7 +67,7 @@ test('npm deletes all packages, but not what the Memory server has kept in one',
   fakeProgram(
     'npm',
     `const fs = require('node:fs')
-    fs.rmSync('node_modules', { recursive: true })
+    fs.rmSync('node_modules', { recursive: true, force: true })
     fs.mkdirSync('node_modules')
     fs.copyFileSync('package-lock.json', 'node_modules/.package-lock.json')`,
   )
