@@ -32,6 +32,9 @@ const FAN_OUT: StudyKind<FanOutRun> = {
   ],
   form: { name: '', swarms: [''], unfinished: {}, cp: { stages: {} } },
   pipeline: runFanOut,
+  ending(app, { cp }) {
+    if (cp.deployAgentId) app.agents.stop(cp.deployAgentId)
+  },
   failed: postFailure,
 }
 

@@ -1,16 +1,13 @@
-import { localDate } from '../../common/dates.ts'
-import { uid } from '../../common/ids.ts'
-import { asText, cutLine, textOf } from '../../common/text.ts'
+import { asText, lines, textOf } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { assertSwarmSize } from '../agents/spawn.ts'
 import { LENSES } from '../fan-out/council.ts'
 import type { FanOutRun } from '../fan-out/run.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
-import { fields, TEXT_LIST, text, textsOf, whole, wholeArgument } from './arguments.ts'
-import { BY_ID, contextPathsOf } from './studies.ts'
+import { fields, TEXT_LIST, text, textsOf, whole } from './arguments.ts'
+import { BY_ID, contextPathsOf, countArgument, newStudy, stopStudy, studyStatus } from './studies.ts'
 
-const NAME_LENGTH = 60
 const MAX_BRANCHES = 50
 const DEPLOY_TOOLS = ['pc', 'web', 'cloudflare']
 
@@ -66,16 +63,15 @@ const fanOut: ToolDefinition = {
 }
 
 async function newRun(args: ToolArgs, ctx: ToolContext): Promise<FanOutRun> {
-  const size = (value: unknown, usual: number, most: number) => wholeArgument(value || usual, usual, 1, most)
+  const size = (value: unknown, usual: number, most: number) =>
+    countArgument(value, { usual, least: 1, most })
+  const study = newStudy('fo_', args.name || 'Fan out', asText(args.goal) || asText(args.name), ctx)
   const deployTools = textsOf(args.deploy_tools)
   const topics = textsOf(args.branches).filter((topic) => topic.trim())
   // Some models write here how many they want, and a hundred agents would look into "3".
   const isCount = topics.length === 1 && /^\d{1,2}$/.test(topics[0].trim())
   return {
-    id: uid('fo_'),
-    name: cutLine(args.name, NAME_LENGTH) || 'Fan out',
-    goal: asText(args.goal) || asText(args.name),
-    chatId: ctx.chatId ?? null,
+    ...study,
     branches: isCount ? [] : topics.slice(0, MAX_BRANCHES),
     branchCount: size(isCount ? topics[0] : args.branch_count, 10, MAX_BRANCHES),
     engineers: size(args.engineers_per_branch, 30, 200),
@@ -86,12 +82,9 @@ async function newRun(args: ToolArgs, ctx: ToolContext): Promise<FanOutRun> {
     contextPaths: await contextPathsOf(args.context_paths, ctx),
     deploy: textOf(args.deploy).trim(),
     deployTools: deployTools.length ? deployTools : DEPLOY_TOOLS,
-    startedAt: Date.now(),
-    status: 'running',
-    stage: 'starting',
     swarms: [],
     unfinished: {},
-    cp: { today: localDate(), stages: {} },
+    cp: { ...study.cp, stages: {} },
   }
 }
 
@@ -124,13 +117,11 @@ const fanOutStatus: ToolDefinition = {
   description: 'Show the stage and progress of fan outs (running ones and recent ones), or one by id.',
   parameters: BY_ID,
   label: () => 'Fan out status',
-  async run({ id }, { app }) {
-    const runs = [...app.fanOuts!.live.values()].filter((run) => !id || run.id === id)
-    return runs.map(statusOf).join('\n') || 'No fan outs have run since Brennic AI started.'
-  },
+  run: async ({ id }, ctx) =>
+    studyStatus(ctx.app.fanOuts!, id, ctx, (runs) => lines(...runs.map(statusLine))),
 }
 
-function statusOf(run: FanOutRun): string {
+function statusLine(run: FanOutRun): string {
   const { id, name, stage, note, cp } = run
   const items = cp.items ? `, ${cp.items.flat().length} items` : ''
   return `- ${id} "${name}": ${stage}${waitNote(run)}${note ? ` (${note})` : ''}${items}${cp.dir ? `, saved in ${cp.dir}` : ''}`
@@ -143,14 +134,7 @@ const fanOutStop: ToolDefinition = {
   description: 'Stop a running fan out and all of its agents.',
   parameters: { ...BY_ID, required: ['id'] },
   label: ({ id }) => `Stop fan out ${asText(id)}`,
-  async run({ id }, { app }) {
-    const run = app.fanOuts!.live.get(id)
-    if (!run) return `No fan out ${asText(id)}.`
-    const stopping = app.fanOuts!.stop(run)
-    if (run.cp.deployAgentId) app.agents.stop(run.cp.deployAgentId)
-    await stopping
-    return `Stopping fan out "${run.name}".`
-  },
+  run: ({ id }, ctx) => stopStudy(ctx.app.fanOuts!, id, ctx),
 }
 
 /** For chats on the host only. */
