@@ -1,8 +1,9 @@
 import { basename, join } from 'node:path'
+import { isSecretFile } from '../../common/secret-files.ts'
 import { folded } from '../../common/words.ts'
 import { config } from '../config.ts'
 import { PC_SKIP_DIRS } from '../pc/paths.ts'
-import { entryOf, isSecretName, isWithin } from './names.ts'
+import { entryOf, isWithin } from './names.ts'
 import { type FileFilter, fitting } from './ranking.ts'
 import { namesIn } from './reader-tasks.ts'
 
@@ -32,14 +33,13 @@ export async function walkLive({ base, query, excludes, signal, ...filter }: Wal
       const isEntered = type === 'folder' && !name.startsWith('.') && !PC_SKIP_DIRS.has(name)
       if (!isEntered && !(type === 'file' && folded(name).includes(word))) continue
       const path = join(folder, name)
-      if (isSecretName(name) || excludes.has(path)) continue
+      if (isSecretFile(name) || excludes.has(path)) continue
       if (isEntered) await walk(path)
       else if (fits(entryOf(path, name))) matches.push(path)
     }
   }
 
-  const isClosed =
-    base.split(/[\\/]/).some(isSecretName) || [...excludes].some((path) => isWithin(base, path))
+  const isClosed = isSecretFile(base) || [...excludes].some((path) => isWithin(base, path))
   if (!isClosed) await walk(base)
   const held = (path: string) => others.filter((other) => folded(basename(path)).includes(other)).length
   return matches.sort((one, other) => held(other) - held(one))

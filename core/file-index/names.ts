@@ -7,9 +7,6 @@ import { PC_SKIP_DIRS } from '../pc/paths.ts'
 /** Wider than what the tools pass over: nobody looks for a build's output by name. */
 const INDEX_SKIP_DIRS = new Set([...PC_SKIP_DIRS, 'venv', 'dist', 'build', 'out'])
 
-const SECRET_NAME =
-  /^(\.env|id_rsa|id_ed25519|credentials)|^(\.dev\.vars|secrets?\.(json|ya?ml|txt))$|\.(pem|key|pfx|p12|kdbx)$|token.*\.txt$/is
-
 const EXTENSIONS = {
   pdf: 'pdf',
   image: 'png jpg jpeg gif webp bmp svg heic heif tif tiff ico',
@@ -23,8 +20,6 @@ const KINDS = new Map(
 )
 
 export const isSkippedDir = (name: string): boolean => name.startsWith('.') || INDEX_SKIP_DIRS.has(name)
-
-export const isSecretName = (name: string): boolean => SECRET_NAME.test(name)
 
 /** Whether the path is that folder or lies below it. */
 export const isWithin = (path: string, folder: string): boolean =>

@@ -1,8 +1,9 @@
 /** One walk over the person's folders. */
 import { join } from 'node:path'
 import type { FileIndexEntry, FileIndexProgress } from '../../common/file-index.ts'
+import { isSecretFile } from '../../common/secret-files.ts'
 import { breather } from '../system/breather.ts'
-import { entryOf, isSecretName, isSkippedDir, isWithin } from './names.ts'
+import { entryOf, isSkippedDir, isWithin } from './names.ts'
 import type { Named } from './reader/names.ts'
 import { namesIn } from './reader-tasks.ts'
 
@@ -67,7 +68,7 @@ async function walk(scan: Scan, found: Found, folder: string, level: number): Pr
 
 const isLeftOut = ({ name, type, facts }: Named) =>
   type === 'other' ||
-  isSecretName(name) ||
+  isSecretFile(name) ||
   (type === 'folder' ? isSkippedDir(name) : (facts?.size ?? 0) > MAX_FILE_SIZE)
 
 function addFile(scan: Scan, found: Found, path: string, { name, facts }: Named): void {

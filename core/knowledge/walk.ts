@@ -2,12 +2,16 @@ import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import type { App } from '../../common/app.ts'
-import { isSkippedFolder } from '../../common/files.ts'
+import { extensionOf, isSkippedFolder } from '../../common/files.ts'
+import { isLeftOut } from '../../common/secret-files.ts'
 import { closedFolder, hasClosedName, isClosedFile } from '../store/closed-file.ts'
 import { breather } from '../system/breather.ts'
 import { realPath } from '../system/real-path.ts'
-import { isIndexable, isSecret } from './file-rules.ts'
+import { TEXT_EXT } from '../uploads/text-extensions.ts'
 import type { Library } from './library.ts'
+
+/** A saved mail has some, too. */
+const hasText = (path: string) => TEXT_EXT.has(extensionOf(path)) || extensionOf(path) === 'eml'
 
 export interface FoundFile {
   path: string
@@ -30,7 +34,7 @@ export function ownUploadText({ store }: App, path: string, owner: string | null
   // A member knows no path on the host, and names an upload by its id.
   if (dirname(resolve(store.filesDir, path)) !== resolve(store.filesDir)) return
   const meta = store.fileMeta(basename(path, '.txt'))
-  if (!meta || meta.private || !owner || meta.owner !== owner || isSecret(meta.name)) return
+  if (!meta || meta.private || !owner || meta.owner !== owner || isLeftOut(meta.name)) return
   return resolve(`${store.filePath(meta.id)}.txt`)
 }
 
@@ -45,7 +49,8 @@ export async function findFiles(app: App, library: Library, signal: AbortSignal)
     // Before the walk, so that the next check sees what is added meanwhile.
     folderTimes.set(root, await changeTime(root))
     for await (const file of filesOf(app, root, signal, folderTimes)) {
-      if (isIndexable(file.path) && !isSecret(file.real) && !found.has(file.path)) found.set(file.path, file)
+      if (hasText(file.path) && ![file.path, file.real].some(isLeftOut) && !found.has(file.path))
+        found.set(file.path, file)
     }
   }
   return { files: [...found.values()].sort((a, b) => (a.path < b.path ? -1 : 1)), folderTimes }

@@ -1,6 +1,7 @@
 import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { extensionOf, type FileMeta, isSkippedFolder } from '../../common/files.ts'
+import { isLeftOut } from '../../common/secret-files.ts'
 import { isClosedIn } from '../store/closed-file.ts'
 import type { Store } from '../store/store.ts'
 import { decodeText, isBinary } from '../system/text-bytes.ts'
@@ -13,13 +14,6 @@ const MAX_DEPTH = 12
 const MAX_FILE_BYTES = 1_500_000
 /** Of the files that are left out. The paths of a large folder alone would fill the window. */
 const MOST_NAMED = 500
-
-const MORE_TEXT_EXT = new Set('jsonc mdx rst adoc gradle vb fs dart ex exs scala clj'.split(' '))
-const LOCK_FILES =
-  /(package-lock\.json|yarn\.lock|pnpm-lock\.yaml|bun\.lockb|Cargo\.lock|poetry\.lock|composer\.lock)$/i
-/** These patterns reach across separators: everything below a folder "credentials…" is secret too. */
-const SECRET_FILES =
-  /(^|[\\/])(\.env(\..*)?|\.dev\.vars|.*\.(pem|key|pfx|p12|kdbx)|id_(rsa|ed25519).*|secrets?\.(json|ya?ml|txt)|credentials.*|.*token.*\.txt)$/is
 
 const DOCUMENTS = /readme|handoff|claude\.md|contributing|architecture|docs?[\\/]/i
 const TESTS = /test|spec|fixture|mock/i
@@ -98,11 +92,7 @@ async function collect(path: string, depth: number, found: string[]): Promise<vo
   for (const name of await readdir(path).catch(() => [])) await collect(join(path, name), depth + 1, found)
 }
 
-function isWanted(path: string): boolean {
-  const extension = extensionOf(basename(path))
-  const text = TEXT_EXT.has(extension) || MORE_TEXT_EXT.has(extension)
-  return text && !SECRET_FILES.test(path) && !LOCK_FILES.test(path)
-}
+const isWanted = (path: string) => TEXT_EXT.has(extensionOf(basename(path))) && !isLeftOut(path)
 
 function rank(path: string): number {
   if (DOCUMENTS.test(path)) return 0
