@@ -1,8 +1,8 @@
 import type { BookmarkRow } from '../../common/chats/chats.ts'
 import type { Highlight, MessageBookmark } from '../../common/chats/messages.ts'
 import { api, post } from '../api/client.ts'
-import { refresher } from './joined.ts'
-import { keepSame, withField } from './lists.ts'
+import { listRefresher } from './joined.ts'
+import { withField } from './lists.ts'
 import { changeChat } from './shown-chats.ts'
 import { atStart, type GetState, onEvents, type Slice } from './state.ts'
 
@@ -64,10 +64,7 @@ export const bookmarks: Slice<BookmarksSlice> = (set, get) => {
   return {
     bookmarks: [],
 
-    refreshBookmarks: refresher(async () => {
-      const reply = await api<{ bookmarks?: BookmarkRow[] }>('/api/bookmarks')
-      set(({ bookmarks }) => ({ bookmarks: keepSame(bookmarks, reply.bookmarks ?? []) }))
-    }),
+    refreshBookmarks: listRefresher(set, 'bookmarks'),
 
     toggleBookmark(chatId, msgId) {
       const message = get().paneChats[chatId]?.messages.find(({ id }) => id === msgId)

@@ -1,3 +1,7 @@
+import { api } from '../api/client.ts'
+import { keepSame } from './lists.ts'
+import type { AppState, Patch, SetState } from './state.ts'
+
 /**
  * For a load that many may ask for at once: one is under way and at most one waits, which then sees
  * everything that happened meanwhile.
@@ -26,3 +30,10 @@ export function joined(load: () => Promise<void>): () => Promise<void> {
 
 /** A load in the background: it never fails, and the list then stays as it was. */
 export const refresher = (load: () => Promise<void>) => joined(() => load().catch(() => {}))
+
+/** Loads a list whose field and route have the same name. `also` changes with it. */
+export const listRefresher = (set: SetState, name: keyof AppState, also?: Patch) =>
+  refresher(async () => {
+    const reply = await api(`/api/${name}`)
+    set((state) => ({ [name]: keepSame(state[name], reply[name]), ...also }))
+  })

@@ -1,7 +1,5 @@
 import type { LibrarySummary } from '../../common/knowledge.ts'
-import { api } from '../api/client.ts'
-import { refresher } from './joined.ts'
-import { keepSame } from './lists.ts'
+import { listRefresher } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -26,10 +24,7 @@ export const knowledge: Slice<KnowledgeSlice> = (set) => ({
   libraries: [],
   chatLibraries: {},
 
-  refreshLibraries: refresher(async () => {
-    const reply = await api<{ libraries: LibrarySummary[] }>('/api/libraries')
-    set(({ libraries }) => ({ libraries: keepSame(libraries, reply.libraries) }))
-  }),
+  refreshLibraries: listRefresher(set, 'libraries'),
   setChatLibraries: (patch) =>
     set(({ chatLibraries }) => ({ chatLibraries: { ...chatLibraries, ...patch } })),
 })

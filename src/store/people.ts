@@ -1,7 +1,6 @@
 import type { PersonProfile } from '../../common/people/person.ts'
 import { api } from '../api/client.ts'
-import { refresher } from './joined.ts'
-import { keepSame } from './lists.ts'
+import { listRefresher } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -41,10 +40,7 @@ export const people: Slice<PeopleSlice> = (set, get) => {
     peopleLoaded: false,
     selectedPersonId: null,
 
-    refreshPeople: refresher(async () => {
-      const reply = await api<{ people: PersonProfile[] }>('/api/people')
-      set(({ people }) => ({ people: keepSame(people, reply.people), peopleLoaded: true }))
-    }),
+    refreshPeople: listRefresher(set, 'people', { peopleLoaded: true }),
     setSelectedPerson: (selectedPersonId) => set({ selectedPersonId }),
 
     async addPerson(name) {

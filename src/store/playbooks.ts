@@ -5,8 +5,8 @@ import {
   type Sharing,
 } from '../../common/playbooks/playbook.ts'
 import { api, post } from '../api/client.ts'
-import { refresher } from './joined.ts'
-import { keepSame, upsertById } from './lists.ts'
+import { listRefresher } from './joined.ts'
+import { upsertById } from './lists.ts'
 import { isLimitedWebUser } from './start.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
@@ -44,10 +44,7 @@ export const playbooks: Slice<PlaybooksSlice> = (set, get) => {
   return {
     playbooks: [],
 
-    refreshPlaybooks: refresher(async () => {
-      const reply = await api<{ playbooks: PlaybookEntry[] }>('/api/playbooks')
-      set(({ playbooks }) => ({ playbooks: keepSame(playbooks, reply.playbooks) }))
-    }),
+    refreshPlaybooks: listRefresher(set, 'playbooks'),
 
     async runPlaybook({ id, title, task, steps }) {
       await post(`/api/playbooks/${id}/run`).catch(() => {})

@@ -1,7 +1,7 @@
 import type { ProjectFields, ProjectRecord } from '../../common/projects.ts'
 import { api, post } from '../api/client.ts'
-import { refresher } from './joined.ts'
-import { keepSame, upsertById } from './lists.ts'
+import { listRefresher } from './joined.ts'
+import { upsertById } from './lists.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -30,10 +30,7 @@ export const projects: Slice<ProjectsSlice> = (set, get) => ({
   projects: [],
   editingProjectId: null,
 
-  refreshProjects: refresher(async () => {
-    const reply = await api<{ projects: ProjectRecord[] }>('/api/projects')
-    set(({ projects }) => ({ projects: keepSame(projects, reply.projects) }))
-  }),
+  refreshProjects: listRefresher(set, 'projects'),
 
   startNewProject: () => set({ editingProjectId: NEW_PROJECT }),
   startEditProject: (id) => set({ editingProjectId: id }),

@@ -1,7 +1,6 @@
 import { INDEX_FILE, type ShownSite } from '../../common/sites.ts'
 import { api, post } from '../api/client.ts'
-import { refresher } from './joined.ts'
-import { keepSame } from './lists.ts'
+import { listRefresher } from './joined.ts'
 import { type AppState, atStart, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -63,10 +62,7 @@ export const sites: Slice<SitesSlice> = (set, get) => {
     sitesLoaded: false,
     selectedSiteId: null,
 
-    refreshSites: refresher(async () => {
-      const reply = await api<{ sites: ShownSite[] }>('/api/sites')
-      set(({ sites }) => ({ sites: keepSame(sites, reply.sites), sitesLoaded: true }))
-    }),
+    refreshSites: listRefresher(set, 'sites', { sitesLoaded: true }),
     selectSite: (selectedSiteId) => set({ selectedSiteId }),
 
     async buildSite(request) {

@@ -1,7 +1,7 @@
 import { isBuiltinId, type Starter, type StarterText } from '../../common/starters.ts'
-import { api, post } from '../api/client.ts'
-import { refresher } from './joined.ts'
-import { keepSame, upsertById } from './lists.ts'
+import { post } from '../api/client.ts'
+import { listRefresher } from './joined.ts'
+import { upsertById } from './lists.ts'
 import { atStart, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -32,10 +32,7 @@ export const starters: Slice<StartersSlice> = (set, get) => {
   return {
     starters: [],
 
-    loadStarters: refresher(async () => {
-      const reply = await api<{ starters: Starter[] }>('/api/starters')
-      set(({ starters }) => ({ starters: keepSame(starters, reply.starters) }))
-    }),
+    loadStarters: listRefresher(set, 'starters'),
 
     async applyStarter(id) {
       if (!isBuiltinId(id)) await change(`/${id}/use`, {}).catch(() => {})

@@ -1,7 +1,5 @@
 import type { TaskRecord } from '../../common/tasks/task.ts'
-import { api } from '../api/client.ts'
-import { refresher } from './joined.ts'
-import { keepSame } from './lists.ts'
+import { listRefresher } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -20,8 +18,5 @@ onEvents({ 'tasks.updated': (_, __, get) => void get().refreshTasks() })
 
 export const tasks: Slice<TasksSlice> = (set) => ({
   tasks: [],
-  refreshTasks: refresher(async () => {
-    const reply = await api<{ tasks: TaskRecord[] }>('/api/tasks')
-    set(({ tasks }) => ({ tasks: keepSame(tasks, reply.tasks) }))
-  }),
+  refreshTasks: listRefresher(set, 'tasks'),
 })

@@ -6,7 +6,7 @@ import type {
   WorkflowRun,
 } from '../../common/workflows/workflow.ts'
 import { api, post } from '../api/client.ts'
-import { refresher } from './joined.ts'
+import { listRefresher, refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { atStart, type GetState, onEvents, type SetState, type Slice } from './state.ts'
 
@@ -65,10 +65,7 @@ export const workflows: Slice<WorkflowsSlice> = (set, get) => ({
   workflowRuns: [],
   keptWorkflows: {},
 
-  refreshWorkflows: refresher(async () => {
-    const reply = await api<{ workflows: Workflow[] }>('/api/workflows')
-    set(({ workflows }) => ({ workflows: keepSame(workflows, reply.workflows), workflowsLoaded: true }))
-  }),
+  refreshWorkflows: listRefresher(set, 'workflows', { workflowsLoaded: true }),
   refreshWorkflowRuns: refresher(async () => {
     const id = get().workflowDraft?.id
     if (!id) return
