@@ -23,7 +23,7 @@ import { beginTrial } from './trial.ts'
 /** A set-up may have to fetch every package, on a slow line. */
 const SET_UP_PATIENCE = 30 * 60_000
 
-/** For so long a page may stay open in a browser without being loaded anew. */
+/** What was replaced so long before the running version was built, no open page needs any more. */
 const OPEN_PAGES_MS = 14 * DAY
 
 const folderOf = (root: string, version: string) => join(versionsFolder(installOf(root)), version)
@@ -104,10 +104,11 @@ async function sharePackages(root: string, folder: string): Promise<void> {
 async function shareInterface(root: string, folder: string): Promise<void> {
   const [old, fresh] = [root, folder].map((place) => join(place, 'dist', 'assets'))
   await mkdir(fresh, { recursive: true })
-  for (const name of await readdir(old)) {
-    const { mtimeMs } = await stat(join(old, name))
-    if (Date.now() - mtimeMs < OPEN_PAGES_MS) await link(join(old, name), join(fresh, name)).catch(() => {})
-  }
+  const names = await readdir(old)
+  const times = await Promise.all(names.map(async (name) => (await stat(join(old, name))).mtimeMs))
+  const built = Math.max(...times)
+  for (const name of names.filter((_, index) => built - times[index] < OPEN_PAGES_MS))
+    await link(join(old, name), join(fresh, name)).catch(() => {})
 }
 
 /** Without the program's own entry, which names its version. */

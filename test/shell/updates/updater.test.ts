@@ -1,7 +1,16 @@
 import { execFileSync } from 'node:child_process'
 import { hash } from 'node:crypto'
 import { EventEmitter } from 'node:events'
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { config } from '../../../core/config.ts'
@@ -32,6 +41,7 @@ async function installed() {
     'package-lock.json': lockFile('1.9.0'),
     'node_modules/tea/index.js': '',
     'dist/assets/Gallery-1.js': '',
+    'dist/assets/Gallery-0.js': '',
   })
   const updateCheck = { first: NEVER, every: NEVER, afterWake: 1 }
   configure({ updateFeed: `${feed.origin}/stable`, updateCheck, awayPoll: 2, updateQuitDelay: 1 })
@@ -136,12 +146,18 @@ test('the waiting version outlasts failures and an empty feed; a newer one repla
   })
 
   await publish('2.0.0')
+  for (const [name, date] of [
+    ['Gallery-0.js', '2026-01-01'],
+    ['Gallery-1.js', '2026-02-01'],
+  ] as const)
+    utimesSync(join(install, 'dist/assets', name), new Date(date), new Date(date))
   await Promise.all([updater.check(), updater.check()])
   expect(await updater.check()).toMatchObject({ status: 'ready', version: '2.0.0' })
   expect(feed.requests.filter(({ path }) => path === '/stable/2.0.0.tar.gz')).toHaveLength(1)
   expect(statSync(join(install, 'node_modules/tea/index.js')).nlink).toBe(2)
-  // A page that was opened before the update still finds its parts.
-  expect(existsSync(join(install, '.versions/2.0.0/dist/assets/Gallery-1.js'))).toBe(true)
+  // A page that was opened before the update still finds its parts, however long that version was the newest.
+  const parts = ['Gallery-1.js', 'Gallery-0.js'].map((name) => `.versions/2.0.0/dist/assets/${name}`)
+  expect(parts.map((part) => existsSync(join(install, part)))).toEqual([true, false])
 
   await publish('2.0.1', {}, { sha256: 'none' })
   expect(await updater.check()).toMatchObject({ status: 'ready', error: expect.stringContaining('sha256') })
