@@ -72,7 +72,7 @@ function readSheet(
   const rows: Cell[][] = []
   const size = { rows: 0, cols: 0 }
   workbook.readRows(part, (stored, number) => {
-    const filled = stored.filter(isFilled)
+    const filled = stored.filter(({ value, formula }) => value || formula)
     if (!filled.length) return
     const width = filled.at(-1)!.column + 1
     size.rows = number + 1
@@ -89,8 +89,6 @@ function readSheet(
   if (isHidden) sheet.isHidden = true
   return sheet
 }
-
-export const isFilled = ({ value, formula }: StoredCell) => Boolean(value || formula)
 
 export function importedCell({ type, value, formula }: StoredCell): Cell {
   const cell: Cell = { v: type === 'text' || !value ? shortened(value) : Number(value) }

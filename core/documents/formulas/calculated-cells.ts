@@ -20,7 +20,7 @@ export function calculatedCells(sheets: DocumentSheet[]): (sheet: string, place:
   const found = new Map<string, [first: number, last: number]>()
   const keyOf = (sheet: string, col: number) => `${sheet.toLowerCase()} ${col}`
   for (const { name, rows } of sheets)
-    for (const { f = '' } of rows.flat())
+    for (const f of rows.flat().flatMap((cell) => cell.f ?? []))
       for (const { 0: place, groups } of withoutTexts(f).matchAll(CALCULATED))
         for (const { sheet = name, from, to } of areasIn(groups?.given ?? place))
           for (let { col } = from; col <= Math.min(to.col, CAPS.cols); col++) {

@@ -1,4 +1,4 @@
-/** Which formulas of a workbook give another result now that some cells have changed. */
+/** Which formulas of a workbook are made of certain cells: once these change, they give another result. */
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import type { Workbook } from '../workbook.ts'
 import type { CellPlace, Range } from './cells.ts'
@@ -30,9 +30,11 @@ const WHOLE_SHEET: Range = {
   to: { row: Number.POSITIVE_INFINITY, col: Number.POSITIVE_INFINITY },
 }
 
+type Sheets = Pick<Workbook, 'hasResults' | 'readRows'> & { sheets: { name: string; part: string }[] }
+
 /** `arrays` has, for each sheet, the ranges that one formula in their first cell fills. */
 export function staleResults(
-  workbook: Workbook,
+  workbook: Sheets,
   names: Names,
   changed: SheetCell[],
   arrays: Range[][],
@@ -84,7 +86,7 @@ function* cellsOf({ from, to }: Range): Generator<CellPlace> {
     for (let col = from.col; col <= to.col; col++) yield { row, col }
 }
 
-function formulasOf(workbook: Workbook): Formula[] {
+function formulasOf(workbook: Sheets): Formula[] {
   const formulas: Formula[] = []
   for (const [sheet, { part }] of workbook.sheets.entries()) {
     workbook.readRows(part, (cells, row) => {

@@ -1,14 +1,16 @@
 import { type Cell, colName, type DocumentSheet } from '../../../common/documents.ts'
 import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
-import { fractionCells } from '../formulas/fraction-cells.ts'
-import { knownResults } from '../formulas/known-results.ts'
+import { asWorkbook, knownResults } from '../formulas/known-results.ts'
+import { staleResults } from '../patch/stale-results.ts'
 import { summedAbove } from '../rows/sheet-lists.ts'
 
 const COUNTING =
   /^=(?:(?:ROWS?|COLUMNS?|RANK(?:\.\w+)?|MATCH|LEN|INT|YEAR|MONTH|DAYS?|WEEKDAY|WEEKNUM|ISOWEEKNUM|DATEDIF|NETWORKDAYS|COUNT\w*)\(|ROUND(?:UP|DOWN)?\(.*, *0\)$)/i
 /** "=B2*B4" */
 const PRODUCT = /([A-Z]+)\$?\d+\s*[*/]\s*\$?\1\$?\d/i
+
+const SHOWS_DECIMALS = /\.0/
 
 /** A cell with what its look depends on. */
 export interface ShownCell extends Omit<Cell, 'v'> {
@@ -22,7 +24,7 @@ export interface ShownCell extends Omit<Cell, 'v'> {
   isCount: boolean
   /** It multiplies two cells of its column, such as the nights by their price. */
   isProduct: boolean
-  /** It has decimals, or will have some once a cell changes that it is made of. */
+  /** It is made of a number with decimals, and so may have some. */
   isFraction: boolean
 }
 
@@ -30,10 +32,11 @@ export interface ShownCell extends Omit<Cell, 'v'> {
 export function cellsAsShown(sheets: DocumentSheet[]): (sheet: DocumentSheet, col: number) => ShownCell[] {
   const resultOf = knownResults(sheets)
   const isCalculated = calculatedCells(sheets)
-  const isFraction = fractionCells(sheets)
+  const fractions = fractionCells(sheets)
 
-  return ({ name, rows }, col) =>
-    rows.map((cells, row) => {
+  return (sheet, col) =>
+    sheet.rows.map((cells, row) => {
+      const { name } = sheet
       const cell = cells[col] ?? { v: '' }
       const { v, f = '' } = cell
       return {
@@ -43,7 +46,20 @@ export function cellsAsShown(sheets: DocumentSheet[]): (sheet: DocumentSheet, co
         isCount: COUNTING.test(f),
         isProduct: PRODUCT.exec(f)?.[1].toUpperCase() === colName(col),
         isCalculated: isCalculated(name, { row, col }),
-        isFraction: isFraction(name, { row, col }),
+        isFraction: fractions.has({ sheet: sheets.indexOf(sheet), row, col }),
       }
     })
+}
+
+/** The formulas that are made of numbers with decimals. */
+function fractionCells(sheets: DocumentSheet[]) {
+  const given = sheets.flatMap(({ rows }, sheet) =>
+    rows.flatMap((cells, row) =>
+      cells.flatMap(({ v, f, numFmt = '' }, col) =>
+        !f && (Number(v) % 1 || SHOWS_DECIMALS.test(numFmt)) ? { sheet, row, col } : [],
+      ),
+    ),
+  )
+  const arrays = sheets.map(() => [])
+  return staleResults(asWorkbook(sheets), new Map(), given, arrays)
 }
