@@ -11,7 +11,7 @@ import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { breather } from '../system/breather.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { pump } from './queue.ts'
-import { type LiveAgent, markRetried } from './record.ts'
+import { type LiveAgent, markRetried, publicAgent } from './record.ts'
 import { type SpawnOptions, swarmNameOf } from './spawn.ts'
 
 /** Of the notes and of the actions, so many are kept. */
@@ -188,32 +188,16 @@ function assertTakesMore(manager: AgentManager, swarmId: string): void {
     throw new Error('This swarm works for a study or a workflow, which takes no more agents.')
 }
 
-/** A worker like this one. It gets only the notes that come after it. */
-function copyOf(manager: AgentManager, worker: Agent): SpawnOptions {
-  const { name, task, model, tools, allow, maxSteps, attachments, reasoningEffort, area, focus } = worker
-  const { parentChatId, createdBy, owner, swarmId, swarmName, noResume, staged } = worker
-  return {
-    name,
-    task,
-    model,
-    tools,
-    maxSteps,
-    attachments,
-    reasoningEffort,
-    area,
-    focus,
-    parentChatId,
-    createdBy,
-    owner,
-    swarmId,
-    swarmName,
-    noResume,
-    staged,
-    // Handed on as it is, a list without groups would mean all of them.
-    allow: allow ?? (tools.length ? null : ['make_deck']),
-    _steeringSeen: lastNote(manager, swarmId!),
-  }
-}
+/** A worker like this one. It gets only the notes that come after it, and may ask the person who sends it out. */
+const copyOf = (manager: AgentManager, worker: LiveAgent): SpawnOptions => ({
+  ...publicAgent(worker),
+  outboxId: null,
+  autoApprove: false,
+  headless: false,
+  // Handed on as it is, a list without groups would mean all of them.
+  allow: worker.allow ?? (worker.tools.length ? null : ['make_deck']),
+  _steeringSeen: lastNote(manager, worker.swarmId!),
+})
 
 interface Control {
   action: SwarmAction
