@@ -8,8 +8,9 @@ const TITLE_LENGTH = 200
 const HEADING = /^#+(?= )/
 /** Headings down to this level are the report's own sections. */
 const SECTION_LEVEL = 2
-const BOLD_TITLE = /^(\d+\. )?\*\*/
-const BULLET = /^[-*+] /
+const BULLET = /^\s*[-*+] /
+/** Headings have the depths up to this one. */
+const LOWEST_HEADING = 6
 
 /** The listed findings; none where a brace stands anywhere else in the report. */
 export function parseModeratorFindings(report: string): FocusGroupFinding[] {
@@ -45,27 +46,22 @@ export function withoutDropped(report: string, findings: FocusGroupFinding[]): s
   const dropped = findings.filter(({ dropped }) => dropped).map(({ title }) => title.toLowerCase())
   if (!dropped.length) return report
   const kept = findings.filter(({ dropped }) => !dropped).map(({ title }) => title)
-  const left: string[] = []
   let removed: string | undefined
-  for (const line of report.split('\n')) {
+  const left = report.split('\n').filter((line) => {
+    // An empty line does not end a finding.
+    if (!line.trim()) return true
     // Left behind, the steps and severity of a removed finding would read as those of the one above.
-    if (removed && hangsUnder(removed, line)) continue
-    if (removed && !line.trim()) {
-      // An empty line does not end a finding.
-      if (left.at(-1)) left.push('')
-      continue
-    }
-    const isNamed = dropped.some((title) => names(line, title, kept))
-    if (!isNamed && removed && HEADING.test(line) && left.at(-1)) left.push('')
-    if (!isNamed) left.push(line)
-    removed = isNamed ? line : undefined
-  }
+    if (removed && hangsUnder(removed, line)) return false
+    removed = dropped.some((title) => names(line, title, kept)) ? line : undefined
+    return !removed
+  })
   const vote = paragraphs(
     '## Human vote',
     `Kept (human-confirmed): ${kept.join('; ') || 'none'}`,
     `Dropped ${dropped.length} finding(s) by human vote.`,
   )
-  return `${paragraphs(left.join('\n').trim(), vote)}\n`
+  const text = left.join('\n').replace(/\n{3,}/g, '\n\n')
+  return `${paragraphs(text.trim(), vote)}\n`
 }
 
 /** As a piece of a kept finding's title it does not count: "Slow" leaves "Slow search" alone. */
@@ -76,11 +72,11 @@ function names(line: string, title: string, kept: string[]): boolean {
   return longer.reduce((rest, other) => rest.replaceAll(other, ''), text).includes(title)
 }
 
-const levelOf = (line: string) => HEADING.exec(line)?.[0].length ?? Number.POSITIVE_INFINITY
-const indentOf = (line: string) => line.length - line.trimStart().length
+/** A heading's level; below all headings, how far a line is indented, and a list below its title. */
+const depthOf = (line: string): number =>
+  HEADING.exec(line)?.[0].length ??
+  LOWEST_HEADING + line.length - line.trimStart().length + (BULLET.test(line) ? 2 : 1)
 
-/** What stands under a finding's heading, is indented under its list item, or is listed under its bold title. */
-function hangsUnder(title: string, line: string): boolean {
-  if (HEADING.test(title)) return levelOf(title) > SECTION_LEVEL && levelOf(line) > levelOf(title)
-  return indentOf(line) > indentOf(title) || (BOLD_TITLE.test(title) && BULLET.test(line))
-}
+/** But a section that bears a finding's words holds more than that. */
+const hangsUnder = (title: string, line: string): boolean =>
+  depthOf(title) > SECTION_LEVEL && depthOf(line) > depthOf(title)
