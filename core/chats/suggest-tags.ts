@@ -2,6 +2,7 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { normalizeTags } from '../../common/chats/tags.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
+import { parseJsonLoose } from '../models/read-reply.ts'
 
 const TAGS = 3
 const SAMPLE_MESSAGES = 3
@@ -25,12 +26,8 @@ export async function suggestTags(app: App, chat: Chat): Promise<string[]> {
   }
 }
 
+/** Small models write bare words. */
 function readTags(answer: string): string[] {
-  const text = answer.replace(/```(json)?/g, '')
-  let tags: string[] = []
-  try {
-    const list = JSON.parse(text.slice(text.indexOf('['), text.lastIndexOf(']') + 1))
-    if (Array.isArray(list)) tags = normalizeTags(list)
-  } catch {}
-  return (tags.length ? tags : normalizeTags(text.split(/[\s,]+/))).slice(0, TAGS)
+  const given = parseJsonLoose(answer)
+  return normalizeTags(Array.isArray(given) ? given : answer.split(/[\s,]+/)).slice(0, TAGS)
 }

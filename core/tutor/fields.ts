@@ -1,7 +1,7 @@
 /** What people, models and the file say of a track, made fit to keep. */
 import { uid } from '../../common/ids.ts'
-import { clamp } from '../../common/numbers.ts'
-import { isRecord } from '../../common/records.ts'
+import { clamp, numberOf } from '../../common/numbers.ts'
+import { isRecord, itemsOf } from '../../common/records.ts'
 import { is } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
 import { LEVELS, TRACK_STATUSES, type TutorConcept, type TutorTrack } from '../../common/tutor.ts'
@@ -22,8 +22,6 @@ export const TRACK_FIELDS = {
 export type TrackInput = Partial<Record<keyof typeof TRACK_FIELDS, unknown>>
 
 const cut = (value: unknown, length: number) => asText(value).trim().slice(0, length)
-const numberOf = (value: unknown) =>
-  typeof value !== 'object' && Number.isFinite(Number(value)) ? Number(value) : 0
 
 /** Takes over the fields that are given. A blank title or goal, or an unknown status, changes nothing. */
 export function applyPatch(track: TutorTrack, patch: TrackInput, now: number): void {
@@ -66,8 +64,7 @@ export function newTrack(input: TrackInput, whose: Pick<TutorTrack, 'owner' | 'o
 
 /** A text becomes a new concept, due at once; a record keeps what was learned. */
 export function cleanConcepts(list: unknown, now: number): TutorConcept[] {
-  if (!Array.isArray(list)) return []
-  return list.flatMap((item) => {
+  return itemsOf(list).flatMap((item) => {
     const given = isRecord(item) ? item : typeof item === 'string' && item.trim() && { name: item }
     if (!given) return []
     const { id, name, title, mastery, attempts, correct, lastSeenAt, dueAt }: Record<string, unknown> = given
@@ -83,5 +80,4 @@ export function cleanConcepts(list: unknown, now: number): TutorConcept[] {
   })
 }
 
-export const cleanPlan = (steps: unknown): string[] =>
-  Array.isArray(steps) ? steps.slice(0, LIMITS.steps).map(asText) : []
+export const cleanPlan = (steps: unknown): string[] => itemsOf(steps).slice(0, LIMITS.steps).map(asText)
