@@ -27,6 +27,8 @@ export function registerSettingsRoutes(route: Route, app: App): void {
     if (patch.mcpServers && known)
       patch.mcpServers = mergeConnectors(store.settings.mcpServers, known, patch.mcpServers)
     if (patch.web) patch.web = mergedWeb(store.settings.web!, patch.web)
+    if (patch.approvalPolicy)
+      patch.approvalPolicy = { ...store.settings.approvalPolicy, ...patch.approvalPolicy }
     const settings = store.saveSettings(patch)
     if (patch.web) applyWeb(app)
     if (patch.mcpServers) app.mcp.sync()

@@ -20,12 +20,14 @@ test('two members of one organisation see nothing of each other', async () => {
   const upload = await ann.upload('plan.txt', 'The plan')
   await ann.post('/api/memory', { text: 'Ann likes tea' })
   await bob.post('/api/memory', { text: 'Bob likes rum' })
-  await ann.put('/api/settings', { split: { chatIds: [id] } })
-  await bob.put('/api/settings', { theme: 'light' })
+  await ann.put('/api/settings', { split: { chatIds: [id] }, approvalPolicy: { exec: 'auto' } })
+  await bob.put('/api/settings', { theme: 'light', approvalPolicy: { web: 'ask' } })
 
   // Replies.
   const mine = await ann.get('/api/state')
   const theirs = await bob.get('/api/state')
+  // What they share, each changes a piece of.
+  expect(mine.settings.approvalPolicy).toMatchObject({ exec: 'auto', web: 'ask', write: 'ask' })
   expect(mine).toMatchObject({
     chats: [{ id }],
     settings: { theme: 'light', memory: [{ text: 'Ann likes tea' }], split: { chatIds: [id] } },

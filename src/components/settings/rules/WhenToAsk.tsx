@@ -21,10 +21,7 @@ export function WhenToAsk({ policy, isLimited }: { policy: Policy; isLimited: bo
 
   function runAll(isOn: boolean) {
     const choices = categories.map(({ id }) => [id, isOn || HARMLESS.includes(id) ? 'auto' : 'ask'])
-    // Members of an organisation see fewer kinds of steps; the others stay as they are.
-    return changeSettings(({ approvalPolicy }) => ({
-      approvalPolicy: { ...(isLimited && approvalPolicy), ...Object.fromEntries(choices) },
-    }))
+    return changeSettings({ approvalPolicy: Object.fromEntries(choices) })
   }
 
   return (
@@ -58,11 +55,7 @@ function Rule({ category, choice }: { category: Category; choice: Choice }) {
         label={`${label} approval`}
         value={choice}
         options={CHOICES}
-        onChange={(choice) =>
-          changeSettings(({ approvalPolicy }) => ({
-            approvalPolicy: { ...approvalPolicy, [id]: choice as Choice },
-          }))
-        }
+        onChange={(choice) => changeSettings({ approvalPolicy: { [id]: choice as Choice } })}
       />
     </div>
   )
