@@ -24,8 +24,8 @@ export function handFiles(save) {
     return new Blob([Uint8Array.from(isBase64 ? atob(bytes) : bytes, (sign) => sign.charCodeAt(0))], { type })
   }
   const hand = (link) => {
-    const file = fileIn(link.href)
-    if (file) save(link.download || 'download', file)
+    const file = fileIn(link.getAttribute('href'))
+    if (file) save(link.getAttribute('download') || 'download', file)
   }
   const hear = (event) => {
     const link = event.isTrusted && event.composedPath().find((one) => one.matches?.('a[download]'))

@@ -26,9 +26,12 @@ export function Preview({ id, name, page, onConsole, onEscape }: PreviewProps) {
     if (data?.type === 'brennic-artifact-storage') keepItems(id, data.items, isPrivate)
     if (data?.type === 'brennic-artifact-console') onConsole(data)
     if (data?.type === 'brennic-artifact-escape') onEscape()
-    // A page may save what somebody clicks for in it, and nothing by itself.
-    const isClicked = navigator.userActivation.isActive && document.activeElement === frame.current
-    if (data?.type === 'brennic-artifact-file' && isClicked) download(data.name, data.file, data.file.type)
+    if (data?.type !== 'brennic-artifact-file') return
+    const save = () => download(data.name, data.file, data.file.type)
+    // A page may save what somebody clicks for in it, and nothing by itself. The browser soon forgets a click.
+    if (navigator.userActivation.isActive && document.activeElement === frame.current) return save()
+    const { toast } = useAppStore.getState()
+    toast(`"${name}" wants to save "${data.name}".`, 'info', { action: { label: 'Save', run: save } })
   })
   useLayoutEffect(() => {
     const listener = (event: MessageEvent) => hear(event)

@@ -161,8 +161,10 @@ test('its buttons copy and save', async () => {
   await expect.poll(isSaved, { interval: 300 }).toBe('Milk')
   await frame.click('#link')
   await expect.poll(() => saved('list.txt')).toBe('100% milk')
-  // Not even just after a click on "Run".
+  // Not even just after a click on "Run", but for a yes to the question.
   expect(existsSync(join(bench.dir, 'unasked.csv'))).toBe(false)
+  await page.locator('.frame-toast button').click()
+  await expect.poll(() => saved('unasked.csv')).toBe('Milk')
   await frame.click('#copy')
   await inPreview(page, '[title=Copied]')
 })
