@@ -31,10 +31,9 @@ export const dropOutlines = (store: Store) => rmSync(outlinesFile(store), { forc
  */
 export class Outlines<T extends object> {
   #store: Store
-  /** What the file has, without what has been taken over. */
-  #known: Record<string, Entry>
+  /** What the file has, and what it should have. */
+  #saved: Record<string, Entry>
   #entries: Record<string, Entry> = {}
-  #isNew = false
   #later: object
 
   /** `form` is that of a whole agent. */
@@ -43,33 +42,26 @@ export class Outlines<T extends object> {
     this.#later = readLater(readWhole)
     const { task, parts, result, sources, ...outline } = form
     const content = safeJson(readText(outlinesFile(store)), {})
-    this.#known = wholeInForm({ [EACH]: { changedAt: 0, outline } }, content) ?? {}
+    this.#saved = wholeInForm({ [EACH]: { changedAt: 0, outline } }, content) ?? {}
   }
 
-  /** The agent, unless its file has changed since. */
-  get(id: string, changedAt: number): T | undefined {
-    const entry = this.#known[id]
-    if (entry?.changedAt !== changedAt || entry.outline.id !== id) return
-    delete this.#known[id]
-    return this.#enter(entry)
-  }
-
-  /** Gives a finished worker as its outline, and any other agent as it is. */
-  add(id: string, changedAt: number, record: T): T {
-    const agent = record as unknown as Agent
-    if (agent.id !== id || !agent.swarmId || isReconciler(agent) || isWorking(agent)) return record
-    this.#isNew = true
-    const { task, parts, result, sources, ...outline } = { ...agent, area: areaOf(agent) }
-    return this.#enter({ changedAt, outline })
-  }
-
-  #enter(entry: Entry): T {
-    this.#entries[entry.outline.id] = entry
+  /** A finished worker as its outline, for which the agent is read only when its file has changed. Any other as it is. */
+  agentOf(id: string, changedAt: number, read: () => T | undefined): T | undefined {
+    let entry = this.#saved[id]
+    if (entry?.changedAt !== changedAt || entry.outline.id !== id) {
+      const record = read()
+      const agent = record as Agent | undefined
+      if (agent?.id !== id || !agent.swarmId || isReconciler(agent) || isWorking(agent)) return record
+      const { task, parts, result, sources, ...outline } = { ...agent, area: areaOf(agent) }
+      entry = { changedAt, outline }
+    }
+    this.#entries[id] = entry
     return Object.setPrototypeOf(entry.outline, this.#later)
   }
 
   save() {
-    if (!this.#isNew && !Object.keys(this.#known).length) return
+    const ids = Object.keys({ ...this.#saved, ...this.#entries })
+    if (ids.every((id) => this.#saved[id] === this.#entries[id])) return
     try {
       writeJsonAtomic(outlinesFile(this.#store), this.#entries, { indent: 0 })
     } catch (error) {
@@ -80,21 +72,21 @@ export class Outlines<T extends object> {
 
 /** A prototype with the missing fields: all become an agent's own when one of them is asked for, or set. */
 function readLater(readWhole: (id: string) => object): object {
-  const own = (agent: Agent, field: string, value: unknown) =>
-    Object.defineProperty(agent, field, { value, writable: true, enumerable: true, configurable: true })
-  const fill = (agent: Agent) => {
-    const whole = readWhole(agent.id) as Agent
-    for (const field of READ_LATER) own(agent, field, whole[field])
+  const fill = (agent: Agent): Agent => {
+    const { task, parts, result, sources } = readWhole(agent.id) as Agent
+    Object.setPrototypeOf(agent, Object.prototype)
+    return Object.assign(agent, { task, parts, result, sources })
   }
-  const accessor = (field: (typeof READ_LATER)[number]): PropertyDescriptor & ThisType<Agent> => ({
-    get() {
-      fill(this)
-      return this[field]
+  const accessors = READ_LATER.map((field): [string, PropertyDescriptor & ThisType<Agent>] => [
+    field,
+    {
+      get() {
+        return fill(this)[field]
+      },
+      set(value) {
+        fill(this)[field] = value
+      },
     },
-    set(value) {
-      fill(this)
-      own(this, field, value)
-    },
-  })
-  return Object.defineProperties({}, Object.fromEntries(READ_LATER.map((field) => [field, accessor(field)])))
+  ])
+  return Object.defineProperties({}, Object.fromEntries(accessors))
 }

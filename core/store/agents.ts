@@ -108,13 +108,10 @@ export function loadAgents<T extends AgentRecord>(
   const agents: T[] = []
   for (const [place, { id, file, changedAt }] of newestFiles(store.agentsDir).entries()) {
     const isNew = place < 2 * limit
-    let agent = outlines.get(id, changedAt)
-    if (!agent) {
+    const agent = outlines.agentOf(id, changedAt, () => {
       const text = readText(file)
-      if (text === undefined) continue
-      const whole = isNew || needed(text) ? agentIn<T>(store, file, text) : undefined
-      agent = whole && outlines.add(id, changedAt, whole)
-    }
+      return text !== undefined && (isNew || needed(text)) ? agentIn<T>(store, file, text) : undefined
+    })
     if (isNew && agent?.swarmId) newSwarms.add(agent.swarmId)
     if (agent && (isNew || isOfNewSwarm(agent) || !keep || keep(agent))) agents.push(agent)
     else if (place >= archiveAfter && changedAt < cutoff) archive(store, file, new Date(changedAt))
