@@ -12,7 +12,7 @@ import { sendArtifactFrame } from './artifact-frame.ts'
 import { json } from './body.ts'
 import { sendInterface } from './interface-files.ts'
 import { errorStatus, reply, send, shutIn } from './reply.ts'
-import { type Method, type Route, type RouteEnd, type RouteRecord, routeRecord } from './route.ts'
+import { type Method, type RouteEnd, type RouteRecord, type Routes, routeRecord } from './route.ts'
 import { registerAccountRoutes } from './routes/accounts.ts'
 import { registerAgentRoutes } from './routes/agents.ts'
 import { registerAnnotationRoutes } from './routes/annotations.ts'
@@ -95,7 +95,7 @@ declare module '../../common/app.ts' {
 }
 
 /** The order in which routes are tried: the first one that fits a request answers it. */
-const FAMILIES: ((route: Route, app: App) => void)[] = [
+const FAMILIES: ((add: Routes, app: App) => void)[] = [
   registerTournamentRoutes,
   registerFocusGroupRoutes,
   registerStateRoutes,
@@ -173,10 +173,11 @@ const FAMILIES: ((route: Route, app: App) => void)[] = [
  */
 export function routeTable(app: App): RouteRecord[] {
   const routes: RouteRecord[] = []
-  const route: Route = (method: Method, pattern: string, ...end: RouteEnd) => {
-    routes.push(routeRecord(method, pattern, ...end))
-  }
-  for (const register of FAMILIES) register(route, app)
+  const add =
+    (tenant: boolean) =>
+    (method: Method, pattern: string, ...end: RouteEnd) =>
+      void routes.push(routeRecord(tenant, method, pattern, end))
+  for (const register of FAMILIES) register({ open: add(true), host: add(false) }, app)
   return routes
 }
 

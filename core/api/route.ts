@@ -1,7 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { type Fields, is, type RecordOf, type Shape } from '../../common/shape.ts'
 import type { WebUser } from '../../common/state.ts'
-import { TENANT_ROUTES } from './tenant-routes.ts'
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
@@ -35,9 +34,9 @@ type Handler<P = Record<string, string>, Body = Record<string, unknown>> = (
  * A route that reads its body names the fields. One of another kind is answered with 400 and a sentence
  * before the handler runs, and `body` has their types:
  *
- *     route('POST', '/api/notes', { text: is.required(is.text), tags: is.list(is.text) }, ({ body }) => …)
+ *     open('POST', '/api/notes', { text: is.required(is.text), tags: is.list(is.text) }, ({ body }) => …)
  */
-export interface Route {
+interface AddRoute {
   <Pattern extends string>(method: Method, pattern: Pattern, handler: Handler<Params<Pattern>>): void
   <Pattern extends string, F extends Fields>(
     method: Method,
@@ -45,6 +44,13 @@ export interface Route {
     fields: F,
     handler: Handler<Params<Pattern>, RecordOf<F>>,
   ): void
+}
+
+export interface Routes {
+  /** Members of an organisation may call it, too. */
+  open: AddRoute
+  /** For the host alone. */
+  host: AddRoute
 }
 
 export interface RouteRecord {
@@ -60,7 +66,7 @@ export interface RouteRecord {
 
 export type RouteEnd = [handler: Handler<any, any>] | [fields: Fields, handler: Handler<any, any>]
 
-export function routeRecord(method: Method, pattern: string, ...end: RouteEnd): RouteRecord {
+export function routeRecord(tenant: boolean, method: Method, pattern: string, end: RouteEnd): RouteRecord {
   const [fields, handler] = end.length === 2 ? end : [{}, ...end]
   const keys: string[] = []
   const matcher = pattern.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/:(\w+)/g, (_, name) => {
@@ -74,6 +80,6 @@ export function routeRecord(method: Method, pattern: string, ...end: RouteEnd): 
     keys,
     body: is.record(fields),
     handler,
-    tenant: TENANT_ROUTES.has(`${method} ${pattern}`),
+    tenant,
   }
 }

@@ -6,12 +6,12 @@ import { is } from '../../../common/shape.ts'
 import type { WebUser } from '../../../common/state.ts'
 import { longListReply } from '../long-list.ts'
 import { rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
-export function registerAgentRoutes(route: Route, app: App): void {
+export function registerAgentRoutes({ open }: Routes, app: App): void {
   const { agents } = app
 
-  route('GET', '/api/agents', ({ owner }) =>
+  open('GET', '/api/agents', ({ owner }) =>
     longListReply(
       agents
         .list()
@@ -20,16 +20,16 @@ export function registerAgentRoutes(route: Route, app: App): void {
         .map(agents.publicAgent),
     ),
   )
-  route('GET', '/api/agents/:id', ({ params, owner }) =>
+  open('GET', '/api/agents/:id', ({ params, owner }) =>
     agents.publicAgent(visible(agents.get(params.id), owner)),
   )
 
   // The manager checks the fields: the same request may come through the outbox.
-  route('POST', '/api/agents', ({ body, who }) =>
+  open('POST', '/api/agents', ({ body, who }) =>
     agents.publicAgent(agents.spawnRequested(body, { owner: who?.user })),
   )
 
-  route('POST', '/api/agents/watch', { id: is.orNull(is.text) }, ({ body, who, owner }) => {
+  open('POST', '/api/agents/watch', { id: is.orNull(is.text) }, ({ body, who, owner }) => {
     const agent = agents.get(body.id ?? '')
     const seen = agent && maySee(agent, owner) ? agent : undefined
     if (who) watchAs(app, who, seen)
@@ -37,28 +37,28 @@ export function registerAgentRoutes(route: Route, app: App): void {
     return seen ? agents.publicAgent(seen) : {}
   })
 
-  route('POST', '/api/agents/clear', async ({ owner }) => {
+  open('POST', '/api/agents/clear', async ({ owner }) => {
     await agents.clearFinished((agent) => maySee(agent, owner))
     return { ok: true }
   })
 
-  route('POST', '/api/agents/:id/stop', ({ params }) => ({ ok: agents.stop(params.id) }))
-  route('POST', '/api/agents/:id/message', { text: is.text }, ({ params, body }) =>
+  open('POST', '/api/agents/:id/stop', ({ params }) => ({ ok: agents.stop(params.id) }))
+  open('POST', '/api/agents/:id/message', { text: is.text }, ({ params, body }) =>
     agents.publicAgent(agents.message(params.id, body.text ?? '')),
   )
-  route('DELETE', '/api/agents/:id', ({ params }) => {
+  open('DELETE', '/api/agents/:id', ({ params }) => {
     agents.remove(params.id)
     return { ok: true }
   })
 
-  route('POST', '/api/agents/:id/compact', { force: is.flag }, ({ params, body: { force = true } }) =>
+  open('POST', '/api/agents/:id/compact', { force: is.flag }, ({ params, body: { force = true } }) =>
     agents.compactNow(params.id, { force }),
   )
-  route('GET', '/api/agents/:id/checkpoints', ({ params }) => agents.getCheckpoints(params.id))
+  open('GET', '/api/agents/:id/checkpoints', ({ params }) => agents.getCheckpoints(params.id))
 
   const traceOf = (id: string, owner?: string | null) => buildTrace(visible(agents.get(id), owner))
-  route('GET', '/api/agents/:id/trace', ({ params, owner }) => traceOf(params.id, owner))
-  route('GET', '/api/agents/:id/trace.md', ({ params, owner }) =>
+  open('GET', '/api/agents/:id/trace', ({ params, owner }) => traceOf(params.id, owner))
+  open('GET', '/api/agents/:id/trace.md', ({ params, owner }) =>
     rawReply({ raw: traceToMarkdown(traceOf(params.id, owner)), type: 'text/markdown; charset=utf-8' }),
   )
 }

@@ -3,11 +3,11 @@ import { notFound } from '../../../common/errors.ts'
 import { is } from '../../../common/shape.ts'
 import { loadAnnotations, saveAnnotations } from '../../store/annotations.ts'
 import { summarizeAnnotations } from '../../uploads/annotation-text.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const MARKS = { annotations: is.anything, annotation: is.anything }
 
-export function registerAnnotationRoutes(route: Route, app: App): void {
+export function registerAnnotationRoutes({ open }: Routes, app: App): void {
   const { store } = app
 
   /** The marks of an upload; a list replaces them first. */
@@ -23,13 +23,13 @@ export function registerAnnotationRoutes(route: Route, app: App): void {
     return reply
   }
 
-  route('GET', '/api/files/:id/annotations', ({ params }) => marksOf(params.id))
+  open('GET', '/api/files/:id/annotations', ({ params }) => marksOf(params.id))
 
-  route('POST', '/api/files/:id/annotations', MARKS, ({ params, body }) =>
+  open('POST', '/api/files/:id/annotations', MARKS, ({ params, body }) =>
     announced(params.id, body.annotations ?? (body.annotation == null ? [] : [body.annotation])),
   )
 
-  route('POST', '/api/files/:id/annotate-export', MARKS, ({ params, body }) => {
+  open('POST', '/api/files/:id/annotate-export', MARKS, ({ params, body }) => {
     const reply = announced(params.id, body.annotations)
     return { summary: summarizeAnnotations(reply.annotations), ...reply }
   })

@@ -4,25 +4,25 @@ import { notFound } from '../../../common/errors.ts'
 import { visible } from '../../../common/owners.ts'
 import { is } from '../../../common/shape.ts'
 import { disposition, rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const NEW_ARTIFACT = { name: is.plain, kind: is.anything, content: is.anything, chatId: is.orNull(is.id) }
 
-export function registerArtifactRoutes(route: Route, { artifacts }: App): void {
+export function registerArtifactRoutes({ open }: Routes, { artifacts }: App): void {
   const find = async (id: string, owner?: string) => visible(await artifacts.getWithContent(id), owner)
 
-  route('GET', '/api/artifacts', ({ owner }) => ({ artifacts: artifacts.list(owner) }))
-  route('POST', '/api/artifacts', NEW_ARTIFACT, ({ body, who }) =>
+  open('GET', '/api/artifacts', ({ owner }) => ({ artifacts: artifacts.list(owner) }))
+  open('POST', '/api/artifacts', NEW_ARTIFACT, ({ body, who }) =>
     artifacts.create({ ...body, owner: who?.user }),
   )
-  route('GET', '/api/artifacts/:id', ({ params, owner }) => find(params.id, owner))
-  route('POST', '/api/artifacts/:id/version', { content: is.anything }, ({ params, body, owner }) =>
+  open('GET', '/api/artifacts/:id', ({ params, owner }) => find(params.id, owner))
+  open('POST', '/api/artifacts/:id/version', { content: is.anything }, ({ params, body, owner }) =>
     artifacts.addVersion(params.id, body.content, owner),
   )
-  route('DELETE', '/api/artifacts/:id', ({ params, owner }) => ({ ok: artifacts.remove(params.id, owner) }))
+  open('DELETE', '/api/artifacts/:id', ({ params, owner }) => ({ ok: artifacts.remove(params.id, owner) }))
 
   // Not as a file reply, which is cached: this address stays while its versions change.
-  route('GET', '/api/artifacts/:id/download', async ({ params, owner }) => {
+  open('GET', '/api/artifacts/:id/download', async ({ params, owner }) => {
     const { name, content } = await find(params.id, owner)
     if (!content) throw notFound()
     return rawReply({

@@ -4,7 +4,7 @@ import type { BookmarkRow } from '../../../common/chats/chats.ts'
 import { found } from '../../../common/errors.ts'
 import type { ServerEvents } from '../../../common/events.ts'
 import { is } from '../../../common/shape.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 declare module '../../../common/events.ts' {
   interface ServerEvents {
@@ -19,7 +19,7 @@ const BOOKMARK = {
   tags: is.either(is.plain, is.list(is.plain)),
 }
 
-export function registerBookmarkRoutes(route: Route, app: App): void {
+export function registerBookmarkRoutes({ open }: Routes, app: App): void {
   const { store, events } = app
 
   const changed = (chatId: string, msgId: string, bookmark: ServerEvents['bookmark.updated']['bookmark']) => {
@@ -27,7 +27,7 @@ export function registerBookmarkRoutes(route: Route, app: App): void {
     return { chatId, msgId, bookmark, ...(owner && { owner }) }
   }
 
-  route('PATCH', '/api/chats/:id/message/:msgId/bookmark', BOOKMARK, ({ params: { id, msgId }, body }) => {
+  open('PATCH', '/api/chats/:id/message/:msgId/bookmark', BOOKMARK, ({ params: { id, msgId }, body }) => {
     const done = found(store.setMessageBookmark(id, msgId, body))
     const change = changed(id, msgId, done.bookmark)
     events.emit('bookmark.updated', change)
@@ -35,7 +35,7 @@ export function registerBookmarkRoutes(route: Route, app: App): void {
     return { bookmark: done.bookmark }
   })
 
-  route(
+  open(
     'POST',
     '/api/chats/:id/message/:msgId/highlight',
     { text: is.plain },
@@ -47,12 +47,12 @@ export function registerBookmarkRoutes(route: Route, app: App): void {
     },
   )
 
-  route('GET', '/api/bookmarks', async ({ query, owner }) => {
+  open('GET', '/api/bookmarks', async ({ query, owner }) => {
     const rows = await store.listBookmarks({ owner })
     return { bookmarks: filterBookmarks(rows, query.get('q') ?? '', query.get('tag') ?? '') }
   })
 
-  route('POST', '/api/bookmarks/export', { chatId: is.plain }, async ({ body, owner }) => {
+  open('POST', '/api/bookmarks/export', { chatId: is.plain }, async ({ body, owner }) => {
     const rows = await store.listBookmarks({ owner })
     const chosen = body.chatId ? rows.filter((row) => row.chatId === body.chatId) : rows
     return { raw: bookmarksMarkdown(chosen), type: 'text/markdown; charset=utf-8', __json: true }

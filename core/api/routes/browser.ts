@@ -5,7 +5,7 @@ import { is, type Shape } from '../../../common/shape.ts'
 import type { Browser, HistoryStep } from '../../browser/browser.ts'
 import { config } from '../../config.ts'
 import { fileReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 type Command = (browser: Browser, what: { url?: string; tabId?: string }) => unknown
 
@@ -41,15 +41,15 @@ const INPUT: Shape<PageInput> = is.either(
   is.record({ type: is.required(is.oneOf('text')), text: is.required(is.text) }),
 )
 
-export function registerBrowserRoutes(route: Route, app: App): void {
+export function registerBrowserRoutes({ host }: Routes, app: App): void {
   function browser(): Browser {
     if (!app.bridge.browser) throw new Error('The browser needs the desktop app.')
     return app.bridge.browser
   }
 
-  route('GET', '/api/browser/state', () => app.bridge.browser?.state() ?? { tabs: [] })
+  host('GET', '/api/browser/state', () => app.bridge.browser?.state() ?? { tabs: [] })
 
-  route(
+  host(
     'POST',
     '/api/browser/command',
     { action: is.text, url: is.text, tabId: is.text },
@@ -61,7 +61,7 @@ export function registerBrowserRoutes(route: Route, app: App): void {
     },
   )
 
-  route('POST', '/api/browser/open', { identity: is.text, url: is.text }, ({ body }) => {
+  host('POST', '/api/browser/open', { identity: is.text, url: is.text }, ({ body }) => {
     browser().touch()
     const identity = app.identities?.get(body.identity)
     if (!identity) throw new StatusError(404, `No browser identity named "${body.identity}".`)
@@ -69,15 +69,15 @@ export function registerBrowserRoutes(route: Route, app: App): void {
     return browser().state()
   })
 
-  route('GET', '/api/browser/sessions', () => ({ sessions: app.bridge.browser?.sessions() ?? [] }))
+  host('GET', '/api/browser/sessions', () => ({ sessions: app.bridge.browser?.sessions() ?? [] }))
 
-  route('POST', '/api/browser/sessions/:tabId/end', ({ params: { tabId } }) => {
+  host('POST', '/api/browser/sessions/:tabId/end', ({ params: { tabId } }) => {
     const ok = browser().tabs.has(tabId)
     browser().closeTab(tabId)
     return { ok, sessions: browser().sessions(), state: browser().state() }
   })
 
-  route('GET', '/api/browser/timeline', ({ query }) => {
+  host('GET', '/api/browser/timeline', ({ query }) => {
     const tabId = query.get('tabId')
     if (!tabId) return { entries: [], takenOver: false }
     return {
@@ -87,7 +87,7 @@ export function registerBrowserRoutes(route: Route, app: App): void {
     }
   })
 
-  route('GET', '/api/browser/timeline/thumb', ({ query }) => {
+  host('GET', '/api/browser/timeline/thumb', ({ query }) => {
     const entry = query.get('entry') ?? ''
     const file = app.browserTrace?.thumbPath(query.get('tabId') ?? '', entry)
     if (!file) throw new StatusError(404, 'No thumbnail')
@@ -100,14 +100,14 @@ export function registerBrowserRoutes(route: Route, app: App): void {
     })
   })
 
-  route('POST', '/api/browser/takeover', { tabId: is.text }, async ({ body }) => {
+  host('POST', '/api/browser/takeover', { tabId: is.text }, async ({ body }) => {
     const tabId = tabOf(body)
     await browser().beginTakeover(tabId)
     app.events.emit('browser.takeover', { tabId, takenOver: true })
     return { ok: true, tabId }
   })
 
-  route('POST', '/api/browser/handover', { tabId: is.text }, async ({ body }) => {
+  host('POST', '/api/browser/handover', { tabId: is.text }, async ({ body }) => {
     const tabId = tabOf(body)
     const { diff, note } = await browser().endTakeover(tabId)
     const step = { tool: 'handover', label: 'Hand back', url: diff?.urlAfter ?? '', title: '' }
@@ -117,12 +117,12 @@ export function registerBrowserRoutes(route: Route, app: App): void {
     return { ok: true, tabId, diff, note }
   })
 
-  route('GET', '/api/browser/picture', ({ query }) => {
+  host('GET', '/api/browser/picture', ({ query }) => {
     const [width, height, after] = ['width', 'height', 'after'].map((name) => Number(query.get(name)) || 0)
     return browser().livePicture(query.get('tabId') ?? '', { width, height }, after)
   })
 
-  route(
+  host(
     'POST',
     '/api/browser/input',
     { tabId: is.text, inputs: is.required(is.list(INPUT)) },

@@ -10,7 +10,7 @@ import type { WebUser } from '../../../common/state.ts'
 import { suggestTags } from '../../chats/suggest-tags.ts'
 import { searchChats } from '../../search/chat-search.ts'
 import { chatMeta } from '../../store/chat-record.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const TAGS = is.either(is.plain, is.list(is.plain))
 const PLACE = { projectId: is.plain, tutorId: is.plain, folderId: is.plain, language: is.plain, tags: TAGS }
@@ -26,33 +26,33 @@ const CHANGE = {
 }
 const CHANGE_OF_MANY = { ids: is.anything, action: is.anything, value: TAGS }
 
-export function registerChatRoutes(route: Route, app: App): void {
+export function registerChatRoutes({ open }: Routes, app: App): void {
   const { store, events, chats } = app
 
-  route('POST', '/api/chats', NEW_CHAT, ({ body, who }) => createChat(app, body, who))
+  open('POST', '/api/chats', NEW_CHAT, ({ body, who }) => createChat(app, body, who))
 
-  route('POST', '/api/chats/:id/save', async ({ params }) => {
+  open('POST', '/api/chats/:id/save', async ({ params }) => {
     const chat = await chats.savePrivate(params.id)
     events.emit('chat.meta', chatMeta(chat))
     emitPrivate(app, chat, false)
     return chat
   })
 
-  route('GET', '/api/chats/search', async ({ query, owner }) => ({
+  open('GET', '/api/chats/search', async ({ query, owner }) => ({
     chats: await searchChats(store, query.get('q') ?? '', { owner }),
   }))
 
-  route('GET', '/api/chats/:id', ({ params }) => {
+  open('GET', '/api/chats/:id', ({ params }) => {
     // Text that is still being gathered stands in the chat already; it must not arrive after this reply.
     events.flush()
     return findChat(app, params.id)
   })
 
-  route('PATCH', '/api/chats/:id', CHANGE, ({ params, body, who }) =>
+  open('PATCH', '/api/chats/:id', CHANGE, ({ params, body, who }) =>
     changeChat(app, findChat(app, params.id), body, who),
   )
 
-  route('DELETE', '/api/chats/:id', ({ params }) => {
+  open('DELETE', '/api/chats/:id', ({ params }) => {
     const owner = store.chatOwner(params.id)
     chats.stop(params.id)
     store.deleteChat(params.id)
@@ -60,9 +60,9 @@ export function registerChatRoutes(route: Route, app: App): void {
     return { ok: true }
   })
 
-  route('POST', '/api/chats/bulk', CHANGE_OF_MANY, ({ body, who }) => changeMany(app, body, who))
+  open('POST', '/api/chats/bulk', CHANGE_OF_MANY, ({ body, who }) => changeMany(app, body, who))
 
-  route('POST', '/api/chats/:id/suggest-tags', async ({ params }) => ({
+  open('POST', '/api/chats/:id/suggest-tags', async ({ params }) => ({
     tags: await suggestTags(app, findChat(app, params.id)),
   }))
 }

@@ -4,7 +4,7 @@ import { guardedFetch } from '../../system/guarded-fetch.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { decoderFor } from '../../web/decode.ts'
 import { PAGE_EXCERPT } from '../../web/reader-tasks.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const TIMEOUT_MS = 20_000
 const MAX_PAGE = 2 * 1024 * 1024
@@ -12,9 +12,9 @@ const MAX_SNIPPET = 2000
 const MAX_ERROR = 500
 const HEADERS = { 'User-Agent': 'Mozilla/5.0', Accept: 'text/html,text/plain,*/*' }
 
-export function registerCitationRoutes(route: Route): void {
+export function registerCitationRoutes({ open }: Routes): void {
   // A page that cannot be had is an answer, not a failure.
-  route('POST', '/api/citations/refetch', { url: is.plain }, async ({ body }) => {
+  open('POST', '/api/citations/refetch', { url: is.plain }, async ({ body }) => {
     try {
       return { ok: true, ...(await fetchExcerpt(readAddress(body.url))), seenAt: Date.now() }
     } catch (error) {

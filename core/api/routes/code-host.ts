@@ -13,7 +13,7 @@ import {
 import { getPullRequestDetail } from '../../code-host/pull-request.ts'
 import { localReview, runReviewForPR } from '../../code-host/review-runs.ts'
 import { wholeArgument } from '../../tools/arguments.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 /** Where the card says that the question comes from. */
 const PANEL = 'the pull-request panel'
@@ -34,37 +34,37 @@ const refOf = ({ owner, repo, n }: Record<'owner' | 'repo' | 'n', string>): Pull
 })
 
 /** Repositories, pull requests and their reviews. */
-export function registerCodeHostRoutes(route: Route, app: App): void {
-  route('GET', '/api/github/repos', async ({ query }) => ({
+export function registerCodeHostRoutes({ host, open }: Routes, app: App): void {
+  open('GET', '/api/github/repos', async ({ query }) => ({
     repos: await listRepos(app, wholeArgument(query.get('page'), 1, 1)),
   }))
 
-  route('GET', '/api/github/prs', async ({ query }) => {
+  open('GET', '/api/github/prs', async ({ query }) => {
     const [owner, repo] = [query.get('owner'), query.get('repo')]
     if (!owner || !repo) throw new StatusError(400, 'owner and repo are required')
     return { prs: await listPullRequests(app, { owner, repo }) }
   })
 
-  route('GET', '/api/github/prs/:owner/:repo/:n', async ({ params, owner }) => {
+  open('GET', '/api/github/prs/:owner/:repo/:n', async ({ params, owner }) => {
     const ref = refOf(params)
     return { ...(await getPullRequestDetail(app, ref)), review: app.reviews.newestOf(ref, owner) }
   })
 
-  route('POST', '/api/github/prs/:owner/:repo/:n/review', async ({ params, who }) => {
+  open('POST', '/api/github/prs/:owner/:repo/:n/review', async ({ params, who }) => {
     const { review, detail } = await runReviewForPR(app, refOf(params), { owner: who?.user })
     const { pr, files, skipped, checks } = detail
     return { review, detail: { pr, files, skipped, checks } }
   })
 
   // Open for as long as the person takes to answer.
-  route('POST', '/api/github/prs/:owner/:repo/:n/post-review', POST, async ({ params, body, who, owner }) => {
+  open('POST', '/api/github/prs/:owner/:repo/:n/post-review', POST, async ({ params, body, who, owner }) => {
     const ref = refOf(params)
     const payload = buildReviewPayload(app, ref, body, owner)
     await askToPost(app, ref, payload, { owner: who?.user, chatId: body.chatId, via: PANEL })
     return { posted: true, ...(await postReview(app, ref, payload)) }
   })
 
-  route('POST', '/api/github/local-review', { folder: is.text, base: is.text }, ({ body, who }) => {
+  host('POST', '/api/github/local-review', { folder: is.text, base: is.text }, ({ body, who }) => {
     if (app.tenant) throw new StatusError(403, 'Local review is only on the desktop app.')
     return localReview(app, body, { owner: who?.user })
   })

@@ -3,18 +3,18 @@ import { getDashboardLayout, validateDashboardLayout } from '../../../common/das
 import { StatusError } from '../../../common/errors.ts'
 import type { WebUser } from '../../../common/state.ts'
 import { aggregateDashboard } from '../../dashboard/dashboard.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
-export function registerDashboardRoutes(route: Route, app: App): void {
+export function registerDashboardRoutes({ open }: Routes, app: App): void {
   const { store, events } = app
   const home = (who?: WebUser) => ({
     dashboard: aggregateDashboard(app, who),
     layout: getDashboardLayout(store.settings.dashboard, who?.user),
   })
 
-  route('GET', '/api/dashboard', ({ who }) => home(who))
+  open('GET', '/api/dashboard', ({ who }) => home(who))
 
-  route('PUT', '/api/dashboard', ({ body, who, owner }) => {
+  open('PUT', '/api/dashboard', ({ body, who, owner }) => {
     const checked = validateDashboardLayout(body)
     if (!checked.ok) throw new StatusError(400, checked.error)
     const { layout } = checked

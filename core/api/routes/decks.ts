@@ -5,7 +5,7 @@ import { visible } from '../../../common/owners.ts'
 import { is } from '../../../common/shape.ts'
 import type { WebUser } from '../../../common/state.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const DECK = {
   title: is.plain,
@@ -24,20 +24,20 @@ const DECK_OR_REQUEST = {
   sourceFileId: is.plain,
 }
 
-export function registerDeckRoutes(route: Route, app: App): void {
+export function registerDeckRoutes({ open }: Routes, app: App): void {
   const { decks } = app
 
-  route('GET', '/api/decks', async ({ owner }) => ({ decks: await decks.list(owner) }))
-  route('POST', '/api/decks', DECK_OR_REQUEST, ({ body, owner }) =>
+  open('GET', '/api/decks', async ({ owner }) => ({ decks: await decks.list(owner) }))
+  open('POST', '/api/decks', DECK_OR_REQUEST, ({ body, owner }) =>
     body.slides ? decks.create(body, owner) : decks.generate(body, owner),
   )
-  route('GET', '/api/decks/:id', ({ params, owner }) => visible(decks.get(params.id), owner))
-  route('PATCH', '/api/decks/:id', DECK, ({ params, body, owner }) =>
+  open('GET', '/api/decks/:id', ({ params, owner }) => visible(decks.get(params.id), owner))
+  open('PATCH', '/api/decks/:id', DECK, ({ params, body, owner }) =>
     visible(decks.update(params.id, body, owner), owner),
   )
-  route('DELETE', '/api/decks/:id', ({ params, owner }) => ({ ok: decks.remove(params.id, owner) }))
-  route('POST', '/api/decks/:id/bring-back', ({ params, owner }) => decks.bringBack(params.id, owner))
-  route('POST', '/api/decks/:id/export', ({ params, owner, who }) =>
+  open('DELETE', '/api/decks/:id', ({ params, owner }) => ({ ok: decks.remove(params.id, owner) }))
+  open('POST', '/api/decks/:id/bring-back', ({ params, owner }) => decks.bringBack(params.id, owner))
+  open('POST', '/api/decks/:id/export', ({ params, owner, who }) =>
     exportDeck(app, visible(decks.get(params.id), owner), who),
   )
 }

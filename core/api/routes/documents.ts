@@ -6,28 +6,28 @@ import type { StoredDocument } from '../../documents/record-file.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
 import { uploadBytes } from '../../uploads/uploads.ts'
 import { rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const NEW_DOCUMENT = { kind: is.anything, title: is.plain, spec: is.anything }
 const EDIT = { instruction: is.plain, ops: is.anything }
 
-export function registerDocumentRoutes(route: Route, app: App): void {
+export function registerDocumentRoutes({ open }: Routes, app: App): void {
   const { documents } = app
 
-  route('GET', '/api/documents', async ({ owner }) => ({ documents: await documents.list(owner) }))
-  route('GET', '/api/documents/:id', async ({ params, query, owner }) =>
+  open('GET', '/api/documents', async ({ owner }) => ({ documents: await documents.list(owner) }))
+  open('GET', '/api/documents/:id', async ({ params, query, owner }) =>
     query.has('brief')
       ? withoutContent(await documents.get(params.id, owner))
       : rawReply({ raw: await documents.json(params.id, owner), type: 'application/json' }),
   )
-  route('POST', '/api/documents', NEW_DOCUMENT, ({ body, owner }) => documents.create({ ...body, owner }))
-  route('POST', '/api/documents/:id/edit', EDIT, ({ params, body, owner }) =>
+  open('POST', '/api/documents', NEW_DOCUMENT, ({ body, owner }) => documents.create({ ...body, owner }))
+  open('POST', '/api/documents/:id/edit', EDIT, ({ params, body, owner }) =>
     documents.edit(params.id, { ...body, owner }),
   )
-  route('POST', '/api/documents/:id/restore', { version: is.plain }, ({ params, body, owner }) =>
+  open('POST', '/api/documents/:id/restore', { version: is.plain }, ({ params, body, owner }) =>
     documents.restore(params.id, body.version, owner),
   )
-  route('POST', '/api/documents/:id/export-file', { version: is.plain }, async ({ params, body, owner }) => ({
+  open('POST', '/api/documents/:id/export-file', { version: is.plain }, async ({ params, body, owner }) => ({
     path: await exportFile(app, await documents.get(params.id, owner), body.version),
   }))
 }

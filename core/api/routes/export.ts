@@ -8,7 +8,7 @@ import type { ChatExport } from '../../export/chat-export.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
 import type { ChatExportOptions } from '../../export/options.ts'
 import { rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 import { findChat } from './chats.ts'
 
 const PRINT_MS = 60_000
@@ -51,11 +51,11 @@ function formatOf(value: unknown): string {
 
 const fileOf = (format: string) => FILES.get(format) ?? MARKDOWN
 
-export function registerExportRoutes(route: Route, app: App): void {
+export function registerExportRoutes({ host, open }: Routes, app: App): void {
   const exported = async (id: string, options: ChatExportOptions) =>
     (await import('../../export/chat-export.ts')).buildChatExport(findChat(app, id), app.store, options)
 
-  route('GET', '/api/chats/:id/export', async ({ params, query }) => {
+  open('GET', '/api/chats/:id/export', async ({ params, query }) => {
     const isOn = (name: string) => query.get(name) !== '0'
     const made = await exported(params.id, {
       tools: isOn('tools'),
@@ -67,13 +67,13 @@ export function registerExportRoutes(route: Route, app: App): void {
     return rawReply({ raw: content(made), type })
   })
 
-  route('POST', '/api/chats/:id/export-pdf', OPTIONS, async ({ params, body }) => {
+  open('POST', '/api/chats/:id/export-pdf', OPTIONS, async ({ params, body }) => {
     const { html } = await exported(params.id, body)
     const pdf = await print(app, html)
     return rawReply(pdf ? { raw: pdf, type: 'application/pdf' } : { raw: html, type: HTML.type })
   })
 
-  route('POST', '/api/chats/:id/export-file', OPTIONS, async ({ params, body }) => {
+  host('POST', '/api/chats/:id/export-file', OPTIONS, async ({ params, body }) => {
     const made = await exported(params.id, body)
     const format = formatOf(body.format)
     const pdf = format === 'pdf' ? await print(app, made.html) : undefined

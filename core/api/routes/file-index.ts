@@ -2,24 +2,24 @@ import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
 import { is } from '../../../common/shape.ts'
 import type { FileFilter } from '../../file-index/ranking.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 /** Before the routes of uploads, which would take "search" and "recent" for ids. */
-export function registerFileIndexRoutes(route: Route, app: App): void {
+export function registerFileIndexRoutes({ host }: Routes, app: App): void {
   function index() {
     if (!app.fileIndex) throw new StatusError(503, 'Find Files is not available here.')
     return app.fileIndex
   }
 
-  route('GET', '/api/files/search', ({ query }) => index().search(query.get('q') ?? '', filterOf(query)))
-  route('GET', '/api/files/recent', ({ query }) => index().recent(filterOf(query)))
-  route('GET', '/api/files/index/status', () => index().status())
-  route('POST', '/api/files/index/rebuild', () => index().startBackground())
-  route('POST', '/api/files/index/stop', () => index().stop())
-  route('POST', '/api/files/index/roots', { roots: is.list(is.text) }, ({ body }) =>
+  host('GET', '/api/files/search', ({ query }) => index().search(query.get('q') ?? '', filterOf(query)))
+  host('GET', '/api/files/recent', ({ query }) => index().recent(filterOf(query)))
+  host('GET', '/api/files/index/status', () => index().status())
+  host('POST', '/api/files/index/rebuild', () => index().startBackground())
+  host('POST', '/api/files/index/stop', () => index().stop())
+  host('POST', '/api/files/index/roots', { roots: is.list(is.text) }, ({ body }) =>
     index().setRoots(body.roots ?? []),
   )
-  route('POST', '/api/files/index/exclude', { path: is.text }, ({ body }) => index().exclude(body.path ?? ''))
+  host('POST', '/api/files/index/exclude', { path: is.text }, ({ body }) => index().exclude(body.path ?? ''))
 }
 
 const filterOf = (query: URLSearchParams): FileFilter => ({

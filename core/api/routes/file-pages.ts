@@ -4,12 +4,12 @@ import type { FileMeta } from '../../../common/files.ts'
 import { PDF_TEXT } from '../../documents/reader-tasks.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { readAttachmentText } from '../../uploads/uploads.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 /** Stands before the text of each page of a PDF. */
 const PAGE_MARK = /--- page \d+ ---\n/
 
-export function registerFilePageRoutes(route: Route, app: App): void {
+export function registerFilePageRoutes({ open }: Routes, app: App): void {
   const { store } = app
 
   const pagesOf = async (id: string) => ((await readAttachmentText(store, id)) ?? '').split(PAGE_MARK)
@@ -25,12 +25,12 @@ export function registerFilePageRoutes(route: Route, app: App): void {
 
   const findFile = (id: string) => found(store.fileMeta(id))
 
-  route('GET', '/api/files/:id/pages', async ({ params }) => {
+  open('GET', '/api/files/:id/pages', async ({ params }) => {
     const pages = await countPages(findFile(params.id)).catch(() => 1)
     return { pages: pages || 1, fileId: params.id }
   })
 
-  route('GET', '/api/files/:id/page/:n', async ({ params }) => {
+  open('GET', '/api/files/:id/page/:n', async ({ params }) => {
     findFile(params.id)
     const page = Math.max(1, Math.floor(Number(params.n)) || 1)
     return { page, text: (await pagesOf(params.id))[page] ?? '', fileId: params.id }

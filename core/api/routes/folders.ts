@@ -2,9 +2,9 @@ import type { App } from '../../../common/app.ts'
 import type { FolderRecord } from '../../../common/folders.ts'
 import type { WebUser } from '../../../common/state.ts'
 import { FOLDER_INPUT } from '../../folders/folders.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
-export function registerFolderRoutes(route: Route, { folders, events }: App): void {
+export function registerFolderRoutes({ open }: Routes, { folders, events }: App): void {
   const announce = (who: WebUser | undefined, change: { folder: FolderRecord } | { deleted: string }) =>
     events.emit('folders', { folders: folders.list(who), owner: who?.user ?? null, ...change })
 
@@ -13,19 +13,19 @@ export function registerFolderRoutes(route: Route, { folders, events }: App): vo
     return folder
   }
 
-  route('GET', '/api/folders', ({ who }) => ({ folders: folders.list(who) }))
+  open('GET', '/api/folders', ({ who }) => ({ folders: folders.list(who) }))
 
-  route('POST', '/api/folders', FOLDER_INPUT, ({ body, who }) => announced(who, folders.create(who, body)))
+  open('POST', '/api/folders', FOLDER_INPUT, ({ body, who }) => announced(who, folders.create(who, body)))
 
-  route('PATCH', '/api/folders/:id', FOLDER_INPUT, ({ params, body, who }) =>
+  open('PATCH', '/api/folders/:id', FOLDER_INPUT, ({ params, body, who }) =>
     announced(who, folders.update(params.id, who, body)),
   )
 
-  route('POST', '/api/folders/:id/move', FOLDER_INPUT, ({ params, body, who }) =>
+  open('POST', '/api/folders/:id/move', FOLDER_INPUT, ({ params, body, who }) =>
     announced(who, folders.update(params.id, who, body)),
   )
 
-  route('DELETE', '/api/folders/:id', async ({ params, who }) => {
+  open('DELETE', '/api/folders/:id', async ({ params, who }) => {
     const { id, unfiled } = await folders.remove(params.id, who)
     announce(who, { deleted: id })
     const owner = who?.user ?? unfiled[0]?.owner

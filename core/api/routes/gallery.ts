@@ -3,7 +3,7 @@ import { found, StatusError } from '../../../common/errors.ts'
 import { isGalleryKind } from '../../../common/gallery/items.ts'
 import type { Owned } from '../../../common/owners.ts'
 import { is, isTooDeep } from '../../../common/shape.ts'
-import type { ApiRequest, Route } from '../route.ts'
+import type { ApiRequest, Routes } from '../route.ts'
 
 /** The gallery judges each field in its own words. */
 const ITEM = {
@@ -19,14 +19,14 @@ const FAVOURITE = { favourite: is.flag, favorite: is.flag }
 const TAGS = { tags: is.either(is.plain, is.list(is.plain)), tag: is.plain }
 
 /** An `id` names a library item or a made file; listing, reading and deleting serve both. */
-export function registerGalleryRoutes(route: Route, { gallery, tenant }: App): void {
+export function registerGalleryRoutes({ open }: Routes, { gallery, tenant }: App): void {
   const { generations } = gallery
   const callerOf = ({ owner, who }: Pick<ApiRequest, 'owner' | 'who'>): Owned => ({
     owner: owner ?? null,
     org: tenant?.id ?? who?.org ?? null,
   })
 
-  route('GET', '/api/gallery', async ({ query, ...from }) => {
+  open('GET', '/api/gallery', async ({ query, ...from }) => {
     const [q, kind, sort] = ['q', 'kind', 'sort'].map((name) => query.get(name) ?? undefined)
     if (isGalleryKind(kind)) return gallery.list(callerOf(from), { kind, query: q })
     const favourites = ['favourites', 'favorites'].some((name) => query.get(name) === '1')
@@ -36,46 +36,46 @@ export function registerGalleryRoutes(route: Route, { gallery, tenant }: App): v
     return { ...page, galleryItems: gallery.list(callerOf(from)) }
   })
 
-  route(
+  open(
     'GET',
     '/api/gallery/:id',
     async ({ params: { id }, ...from }) =>
       gallery.get(id, callerOf(from)) ?? found(await generations.get(id, from.owner)),
   )
 
-  route('DELETE', '/api/gallery/:id', async ({ params: { id }, ...from }) => {
+  open('DELETE', '/api/gallery/:id', async ({ params: { id }, ...from }) => {
     if (!gallery.remove(id, callerOf(from))) found(await generations.remove(id, from.owner))
     return { ok: true, id }
   })
 
-  route('POST', '/api/gallery/:id/favourite', FAVOURITE, async ({ params: { id }, body, owner }) =>
+  open('POST', '/api/gallery/:id/favourite', FAVOURITE, async ({ params: { id }, body, owner }) =>
     found(await generations.setFavourite(id, body.favourite !== false && body.favorite !== false, owner)),
   )
-  route('POST', '/api/gallery/:id/tags', TAGS, async ({ params: { id }, body, owner }) =>
+  open('POST', '/api/gallery/:id/tags', TAGS, async ({ params: { id }, body, owner }) =>
     found(await generations.setTags(id, body.tags ?? body.tag, owner)),
   )
-  route(
+  open(
     'POST',
     '/api/gallery/:id/restore',
     async ({ params: { id }, ...from }) =>
       gallery.bringBack(id, callerOf(from)) ?? found(await generations.restore(id, from.owner)),
   )
-  route('POST', '/api/gallery/:id/reuse', async ({ params: { id }, owner }) =>
+  open('POST', '/api/gallery/:id/reuse', async ({ params: { id }, owner }) =>
     found(await generations.reuse(id, owner)),
   )
 
-  route('POST', '/api/gallery', ITEM, ({ body, ...from }) => gallery.add(body, callerOf(from)))
-  route('PATCH', '/api/gallery/:id', ITEM, ({ params: { id }, body, ...from }) =>
+  open('POST', '/api/gallery', ITEM, ({ body, ...from }) => gallery.add(body, callerOf(from)))
+  open('PATCH', '/api/gallery/:id', ITEM, ({ params: { id }, body, ...from }) =>
     gallery.update(id, body, callerOf(from)),
   )
-  route('POST', '/api/gallery/:id/use', ({ params: { id }, ...from }) => gallery.use(id, callerOf(from)))
-  route('POST', '/api/gallery/:id/publish', PUBLISH, ({ params: { id }, body, ...from }) =>
+  open('POST', '/api/gallery/:id/use', ({ params: { id }, ...from }) => gallery.use(id, callerOf(from)))
+  open('POST', '/api/gallery/:id/publish', PUBLISH, ({ params: { id }, body, ...from }) =>
     gallery.publish(id, body.publish !== false && body.visibility !== 'private', callerOf(from)),
   )
-  route('GET', '/api/gallery/:id/export', ({ params: { id }, ...from }) =>
+  open('GET', '/api/gallery/:id/export', ({ params: { id }, ...from }) =>
     gallery.exportItem(id, callerOf(from)),
   )
-  route('POST', '/api/gallery/import', { json: is.anything }, ({ body, ...from }) =>
+  open('POST', '/api/gallery/import', { json: is.anything }, ({ body, ...from }) =>
     gallery.importItem(typeof body.json === 'string' ? readExport(body.json) : body, callerOf(from)),
   )
 }

@@ -1,6 +1,6 @@
 import type { App } from '../../../common/app.ts'
 import { is } from '../../../common/shape.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const IDENTITY = {
   id: is.orNull(is.text),
@@ -9,14 +9,14 @@ const IDENTITY = {
   owner: is.orNull(is.text),
 }
 
-export function registerIdentityRoutes(route: Route, { identities }: App): void {
+export function registerIdentityRoutes({ host }: Routes, { identities }: App): void {
   if (!identities) return
 
-  route('GET', '/api/identities', () => ({ identities: identities.list() }))
+  host('GET', '/api/identities', () => ({ identities: identities.list() }))
 
-  route('POST', '/api/identities', IDENTITY, ({ body }) => identities.save(body))
+  host('POST', '/api/identities', IDENTITY, ({ body }) => identities.save(body))
 
-  route('POST', '/api/identities/:id/remove', async ({ params: { id } }) => ({
+  host('POST', '/api/identities/:id/remove', async ({ params: { id } }) => ({
     ok: await identities.remove(id),
   }))
 }

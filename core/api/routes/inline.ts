@@ -2,7 +2,7 @@ import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
 import { INLINE_ACTIONS } from '../../../common/inline.ts'
 import { is } from '../../../common/shape.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const START = {
   id: is.id,
@@ -14,14 +14,14 @@ const START = {
   private: is.flag,
 }
 
-export function registerInlineRoutes(route: Route, app: App): void {
+export function registerInlineRoutes({ open }: Routes, app: App): void {
   const { inline, bridge } = app
 
-  route('POST', '/api/inline/start', START, ({ body, who }) => inline.start(body, who?.user))
-  route('GET', '/api/inline/:id', ({ params, who }) => inline.get(params.id, who?.user))
-  route('POST', '/api/inline/:id/stop', ({ params, who }) => ({ stopped: inline.stop(params.id, who?.user) }))
+  open('POST', '/api/inline/start', START, ({ body, who }) => inline.start(body, who?.user))
+  open('GET', '/api/inline/:id', ({ params, who }) => inline.get(params.id, who?.user))
+  open('POST', '/api/inline/:id/stop', ({ params, who }) => ({ stopped: inline.stop(params.id, who?.user) }))
 
-  route('POST', '/api/inline/restore-clipboard', { text: is.required(is.text) }, async ({ body, who }) => {
+  open('POST', '/api/inline/restore-clipboard', { text: is.required(is.text) }, async ({ body, who }) => {
     // A web user sits at another computer, whose clipboard is not this one.
     if (who)
       throw new StatusError(403, 'The browser did not allow copying. Select the text and copy it yourself.')

@@ -5,7 +5,7 @@ import { mediaJob, startMedia } from '../../media/chat-requests.ts'
 import { directMedia, retryDirectMedia } from '../../media/direct.ts'
 import { editMedia, retryEdit } from '../../media/edits.ts'
 import { mediaStatus, tokenHash } from '../../media/runner.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const text = is.orNull(is.text)
 const { plain } = is
@@ -35,31 +35,31 @@ const EDIT = {
   aspect: plain,
 }
 
-export function registerMediaRoutes(route: Route, app: App): void {
-  route('GET', '/api/media/queue', ({ owner }) => app.mediaJobs?.snapshot(owner) ?? { jobs: [], queue: null })
+export function registerMediaRoutes({ host }: Routes, app: App): void {
+  host('GET', '/api/media/queue', ({ owner }) => app.mediaJobs?.snapshot(owner) ?? { jobs: [], queue: null })
 
-  route('GET', '/api/media/status', async () => ({
+  host('GET', '/api/media/status', async () => ({
     ...(await mediaStatus(app)),
     labels: ENGINES,
     sizes: Object.keys(MEDIA_SIZES),
   }))
-  route('GET', '/api/media/pairing', () => ({ tokenHash: tokenHash(app) }))
+  host('GET', '/api/media/pairing', () => ({ tokenHash: tokenHash(app) }))
 
-  route('POST', '/api/media', REQUEST, ({ body }) => startMedia(app, body))
-  route('GET', '/api/media/jobs/:id', ({ params }) => mediaJob(app, params.id))
+  host('POST', '/api/media', REQUEST, ({ body }) => startMedia(app, body))
+  host('GET', '/api/media/jobs/:id', ({ params }) => mediaJob(app, params.id))
 
-  route('POST', '/api/media/direct', DIRECT, ({ body }) => directMedia(app, body))
-  route('POST', '/api/media/direct/retry', RETRY, ({ body }) =>
+  host('POST', '/api/media/direct', DIRECT, ({ body }) => directMedia(app, body))
+  host('POST', '/api/media/direct/retry', RETRY, ({ body }) =>
     retryDirectMedia(app, body.chatId, body.messageId || body.msgId),
   )
 
-  route('POST', '/api/media/edit', EDIT, ({ body, owner }) => {
+  host('POST', '/api/media/edit', EDIT, ({ body, owner }) => {
     const { chatId, maskFileId, instruction, keep, variations, strength, aspect } = body
     const sourceFileId = body.sourceFileId || body.source_file_id
     const wish = { instruction, keep, variations, strength, aspect }
     return editMedia(app, { chatId, sourceFileId, maskFileId, owner, ...wish })
   })
-  route('POST', '/api/media/edit/retry', RETRY, ({ body, owner }) =>
+  host('POST', '/api/media/edit/retry', RETRY, ({ body, owner }) =>
     retryEdit(app, body.chatId, body.messageId || body.msgId, owner),
   )
 }

@@ -4,7 +4,7 @@ import { is, type RecordOf } from '../../../common/shape.ts'
 import { memoriesMarkdown } from '../../memory/export.ts'
 import type { MemoryPatch } from '../../memory/memory-service.ts'
 import { rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const FIELDS = {
   text: is.text,
@@ -19,27 +19,27 @@ const CHANGE = { ...FIELDS, action: is.text, pinned: is.flag }
 
 const REMOVING = ['reject', 'delete', 'remove']
 
-export function registerMemoryRoutes(route: Route, { memory }: App): void {
-  route('GET', '/api/memory', ({ query, owner }): MemoryList => {
+export function registerMemoryRoutes({ open }: Routes, { memory }: App): void {
+  open('GET', '/api/memory', ({ query, owner }): MemoryList => {
     const filter = { search: query.get('search'), scope: query.get('scope'), status: query.get('status') }
     return { memories: memory.list(owner, filter), counts: countMemories(memory.list(owner)) }
   })
 
   // What the person writes down needs nobody's approval.
-  route('POST', '/api/memory', NEW, ({ body, who }) => {
+  open('POST', '/api/memory', NEW, ({ body, who }) => {
     const { status = 'active', proposedBy, sourceChatId, sourceChatTitle } = body
     // Every web user owns what they add, the super administrator too: a web chat is told only its owner's.
     const source = { proposedBy, sourceChatId, sourceChatTitle, owner: who?.user }
     return memory.create({ ...content(body), status, ...source }).entry
   })
 
-  route('POST', '/api/memory/:id', CHANGE, ({ params: { id }, body, owner }) => {
+  open('POST', '/api/memory/:id', CHANGE, ({ params: { id }, body, owner }) => {
     if (!REMOVING.includes(body.action ?? '')) return memory.update(id, patchOf(body), owner)
     memory.remove(id, owner)
     return { ok: true }
   })
 
-  route('GET', '/api/memory/export', ({ owner }) =>
+  open('GET', '/api/memory/export', ({ owner }) =>
     rawReply({ raw: memoriesMarkdown(memory.list(owner)), type: 'text/markdown; charset=utf-8' }),
   )
 }

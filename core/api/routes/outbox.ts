@@ -1,7 +1,7 @@
 import type { App } from '../../../common/app.ts'
 import { notFound, StatusError } from '../../../common/errors.ts'
 import { checked, is } from '../../../common/shape.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 import { narrowBody } from '../scope.ts'
 import { MESSAGE } from './turns.ts'
 
@@ -23,16 +23,16 @@ const PAYLOADS = {
   tool: is.record({ name: is.text, args: is.orNull(is.record({})) }),
 }
 
-export function registerOutboxRoutes(route: Route, app: App): void {
+export function registerOutboxRoutes({ open }: Routes, app: App): void {
   const { outbox } = app
   const known = (found: boolean) => {
     if (!found) throw notFound()
     return { ok: true }
   }
 
-  route('GET', '/api/outbox', ({ owner }) => ({ items: outbox.list(owner), online: outbox.online }))
+  open('GET', '/api/outbox', ({ owner }) => ({ items: outbox.list(owner), online: outbox.online }))
 
-  route('POST', '/api/outbox', ITEM, ({ body, who, owner }) => {
+  open('POST', '/api/outbox', ITEM, ({ body, who, owner }) => {
     const { id, kind, chatId } = body
     if (app.store.privateChats.has(chatId ?? ''))
       throw new StatusError(400, 'The outbox is kept on disk, so nothing of a private chat can wait in it.')
@@ -44,22 +44,22 @@ export function registerOutboxRoutes(route: Route, app: App): void {
     return item ? { ok: true, item } : { ok: true, duplicate: true }
   })
 
-  route('POST', '/api/outbox/flush', async () => {
+  open('POST', '/api/outbox/flush', async () => {
     await outbox.drain()
     return { ok: true }
   })
 
-  route('POST', '/api/outbox/online', { online: is.anything }, ({ body, owner }) => {
+  open('POST', '/api/outbox/online', { online: is.anything }, ({ body, owner }) => {
     // A member's network is not this PC's, and their word would hold back every colleague's messages.
     if (!owner) outbox.setOnline(body.online !== false)
     return { ok: true, online: outbox.online }
   })
 
-  route('POST', '/api/outbox/:id/cancel', ({ params, owner }) => known(outbox.cancel(params.id, owner)))
-  route('POST', '/api/outbox/:id/move', { dir: is.plain }, ({ params, body, owner }) =>
+  open('POST', '/api/outbox/:id/cancel', ({ params, owner }) => known(outbox.cancel(params.id, owner)))
+  open('POST', '/api/outbox/:id/move', { dir: is.plain }, ({ params, body, owner }) =>
     known(outbox.move(params.id, String(body.dir), owner)),
   )
-  route('POST', '/api/outbox/:id/edit', { text: is.plain }, ({ params, body, owner }) =>
+  open('POST', '/api/outbox/:id/edit', { text: is.plain }, ({ params, body, owner }) =>
     known(outbox.edit(params.id, String(body.text ?? ''), owner)),
   )
 }

@@ -4,7 +4,7 @@ import { visible } from '../../../common/owners.ts'
 import { playbookMarkdown } from '../../../common/playbooks/markdown.ts'
 import { is } from '../../../common/shape.ts'
 import { searchPlaybooks } from '../../playbooks/matching.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const LINES = is.either(is.plain, is.list(is.plain))
 const PLAYBOOK = {
@@ -18,14 +18,14 @@ const PLAYBOOK = {
 }
 const SAVED = { ...PLAYBOOK, id: is.plain, owner: is.orNull(is.text) }
 
-export function registerPlaybookRoutes(route: Route, { playbooks }: App): void {
+export function registerPlaybookRoutes({ open }: Routes, { playbooks }: App): void {
   const seen = (id: string, owner: string | null) => found(playbooks.get(id, owner))
 
-  route('GET', '/api/playbooks', ({ query, owner = null }) => ({
+  open('GET', '/api/playbooks', ({ query, owner = null }) => ({
     playbooks: searchPlaybooks(playbooks.listWithDrafts(owner), query.get('q') || query.get('search') || ''),
   }))
 
-  route('POST', '/api/playbooks', SAVED, ({ body, owner }) => {
+  open('POST', '/api/playbooks', SAVED, ({ body, owner }) => {
     // An edit of somebody else's playbook must not pass for done, as a copy.
     const edited = playbooks.get(body.id, null)
     if (edited) visible(edited, owner)
@@ -33,22 +33,22 @@ export function registerPlaybookRoutes(route: Route, { playbooks }: App): void {
     return playbooks.save(body, owner ?? null, owner ?? given)
   })
 
-  route('POST', '/api/playbooks/import', PLAYBOOK, ({ body, owner }) => playbooks.importPlaybook(body, owner))
+  open('POST', '/api/playbooks/import', PLAYBOOK, ({ body, owner }) => playbooks.importPlaybook(body, owner))
 
-  route('DELETE', '/api/playbooks/:id', ({ params: { id }, owner = null }) => ({
+  open('DELETE', '/api/playbooks/:id', ({ params: { id }, owner = null }) => ({
     ok: found(playbooks.remove(id, owner)),
   }))
 
-  route('POST', '/api/playbooks/:id/share', { sharing: is.anything }, ({ params, body, owner = null }) =>
+  open('POST', '/api/playbooks/:id/share', { sharing: is.anything }, ({ params, body, owner = null }) =>
     playbooks.setSharing(params.id, body.sharing, owner),
   )
 
-  route('POST', '/api/playbooks/:id/run', ({ params: { id }, owner = null }) => {
+  open('POST', '/api/playbooks/:id/run', ({ params: { id }, owner = null }) => {
     playbooks.touch([seen(id, owner).id])
     return { playbook: seen(id, owner) }
   })
 
-  route('POST', '/api/playbooks/:id/export', ({ params: { id }, owner = null }) => ({
+  open('POST', '/api/playbooks/:id/export', ({ params: { id }, owner = null }) => ({
     markdown: playbookMarkdown(seen(id, owner)),
   }))
 }

@@ -1,7 +1,7 @@
 import type { App } from '../../../common/app.ts'
 import type { QuickAskInfo } from '../../../common/quick-ask.ts'
 import { is } from '../../../common/shape.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const TEXT_OR_NONE = is.orNull(is.text)
 
@@ -15,10 +15,10 @@ const QUESTION = {
   owner: TEXT_OR_NONE,
 }
 
-export function registerQuickAskRoutes(route: Route, app: App): void {
+export function registerQuickAskRoutes({ open }: Routes, app: App): void {
   const { quickAsk } = app
 
-  route(
+  open(
     'GET',
     '/api/quickask',
     ({ owner }): QuickAskInfo => ({
@@ -27,8 +27,8 @@ export function registerQuickAskRoutes(route: Route, app: App): void {
       recentChats: quickAsk.recentChats(owner),
     }),
   )
-  route('POST', '/api/quickask/settings', ({ body, owner }) => quickAsk.saveSettings(body, owner))
-  route('POST', '/api/quickask/ask', QUESTION, ({ body, owner, who }) =>
+  open('POST', '/api/quickask/settings', ({ body, owner }) => quickAsk.saveSettings(body, owner))
+  open('POST', '/api/quickask/ask', QUESTION, ({ body, owner, who }) =>
     quickAsk.ask({
       text: body.text,
       screenshotId: body.screenshotId ?? body.screenshot_id,

@@ -3,7 +3,7 @@ import { notFound, StatusError } from '../../../common/errors.ts'
 import { explainError } from '../../../common/recovery.ts'
 import { is } from '../../../common/shape.ts'
 import { handleRecoveryRetry } from '../../chats/recovery-retry.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 /** A card is made of whatever a failure holds; only these are read as numbers or texts. */
 const FIGURES = { attempt: is.plain, attempts: is.plain, retryAfterMs: is.plain, idempotencyKey: is.plain }
@@ -31,10 +31,10 @@ const RETRY = {
   args: is.orNull(is.record({})),
 }
 
-export function registerRecoveryRoutes(route: Route, app: App): void {
-  route('POST', '/api/recovery/explain', FAILURE, ({ body }) => ({ recovery: explainError(body) }))
+export function registerRecoveryRoutes({ open }: Routes, app: App): void {
+  open('POST', '/api/recovery/explain', FAILURE, ({ body }) => ({ recovery: explainError(body) }))
 
-  route('POST', '/api/recovery/retry', RETRY, async ({ body, who, owner }) => {
+  open('POST', '/api/recovery/retry', RETRY, async ({ body, who, owner }) => {
     if (owner && body.agentId && app.agents.get(body.agentId)?.owner !== owner) throw notFound()
     const reply = await handleRecoveryRetry(app, body, who)
     if (!reply.ok && reply.error) throw new StatusError(400, reply.error)

@@ -1,7 +1,7 @@
 import type { App } from '../../../common/app.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
-export function registerRestartRoutes(route: Route, app: App): void {
-  route('POST', '/api/app/prepare-update', () => app.agents.pauseForRestart())
-  route('POST', '/api/app/resume', () => app.agents.resumeAfterRestart())
+export function registerRestartRoutes({ host }: Routes, app: App): void {
+  host('POST', '/api/app/prepare-update', () => app.agents.pauseForRestart())
+  host('POST', '/api/app/resume', () => app.agents.resumeAfterRestart())
 }

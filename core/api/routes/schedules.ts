@@ -6,7 +6,7 @@ import { CALENDAR_EVENTS } from '../../schedules/reader-tasks.ts'
 import { SCHEDULE_INPUT } from '../../schedules/validate.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const CALENDAR_FILE = { ics: is.text, text: is.text, timezone: is.plain }
 
@@ -18,40 +18,40 @@ const SEEN = {
 const IMPORTED = { scheduleIds: is.required(is.list(is.text)) }
 
 /** The super administrator sees every schedule (`owner`), but makes and changes only their own (`who`). */
-export function registerScheduleRoutes(route: Route, { schedules }: App): void {
-  route('GET', '/api/schedules', ({ owner }) => schedules.list({ owner }))
+export function registerScheduleRoutes({ open }: Routes, { schedules }: App): void {
+  open('GET', '/api/schedules', ({ owner }) => schedules.list({ owner }))
 
-  route('POST', '/api/schedules', SCHEDULE_INPUT, ({ body, who }) => schedules.create(body, who?.user))
+  open('POST', '/api/schedules', SCHEDULE_INPUT, ({ body, who }) => schedules.create(body, who?.user))
 
-  route('POST', '/api/schedules/:id', SCHEDULE_INPUT, ({ params, body, who }) =>
+  open('POST', '/api/schedules/:id', SCHEDULE_INPUT, ({ params, body, who }) =>
     schedules.update(params.id, body, who?.user),
   )
 
-  route('POST', '/api/schedules/:id/pause', { paused: is.plain }, ({ params, body, who }) =>
+  open('POST', '/api/schedules/:id/pause', { paused: is.plain }, ({ params, body, who }) =>
     schedules.pause(params.id, body.paused !== false, who?.user),
   )
 
-  route('POST', '/api/schedules/:id/run', ({ params, who }) => {
+  open('POST', '/api/schedules/:id/run', ({ params, who }) => {
     schedules.runNow(params.id, who?.user).catch((error) => console.error('schedule fire', error))
     return { ok: true }
   })
 
-  route('POST', '/api/schedules/:id/remove', ({ params, who }) => ({
+  open('POST', '/api/schedules/:id/remove', ({ params, who }) => ({
     ok: schedules.remove(params.id, who?.user),
   }))
 
-  route('POST', '/api/schedules/:id/bring-back', ({ params, who }) =>
+  open('POST', '/api/schedules/:id/bring-back', ({ params, who }) =>
     schedules.bringBack(params.id, who?.user),
   )
 
-  route('GET', '/api/reminders', ({ who }) => schedules.unseen(who?.user ?? null))
+  open('GET', '/api/reminders', ({ who }) => schedules.unseen(who?.user ?? null))
 
-  route('POST', '/api/reminders/seen', SEEN, ({ body, who }) => {
+  open('POST', '/api/reminders/seen', SEEN, ({ body, who }) => {
     schedules.markSeen(body.seen, who?.user ?? null)
     return { ok: true }
   })
 
-  route('GET', '/api/calendar', async ({ query, owner }) => {
+  open('GET', '/api/calendar', async ({ query, owner }) => {
     const events = await schedules.calendarEvents({ from: query.get('from'), to: query.get('to'), owner })
     const unusable = ['from', 'to'].find((name) => !isInstant(Number(query.get(name))))
     return {
@@ -60,17 +60,17 @@ export function registerScheduleRoutes(route: Route, { schedules }: App): void {
     }
   })
 
-  route('GET', '/api/calendar.ics', ({ owner }) =>
+  open('GET', '/api/calendar.ics', ({ owner }) =>
     rawReply({ raw: toICS(schedules.list({ owner })), type: 'text/calendar; charset=utf-8' }),
   )
 
-  route('POST', '/api/calendar/import', CALENDAR_FILE, async ({ body, who }) => {
+  open('POST', '/api/calendar/import', CALENDAR_FILE, async ({ body, who }) => {
     const file = { text: body.ics || body.text || '', timezone: timezoneOf(body.timezone) }
     const found = await schedules.importAll(await readInWorker(CALENDAR_EVENTS, file), who?.user)
     return { created: found.schedules.length, ...found }
   })
 
-  route('POST', '/api/calendar/undo-import', IMPORTED, ({ body, who }) => ({
+  open('POST', '/api/calendar/undo-import', IMPORTED, ({ body, who }) => ({
     removed: schedules.removeAll(body.scheduleIds, who?.user),
   }))
 }

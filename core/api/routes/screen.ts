@@ -3,7 +3,7 @@ import { StatusError } from '../../../common/errors.ts'
 import { is } from '../../../common/shape.ts'
 import { captureScreenToFile } from '../../screen/capture.ts'
 import { understandScreen } from '../../screen/understand.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const CAPTURE = {
   tool: 'screenshot_screen',
@@ -11,11 +11,11 @@ const CAPTURE = {
   summary: 'Capture every display and save the screenshots as chat attachments?',
 } as const
 
-export function registerScreenRoutes(route: Route, app: App): void {
+export function registerScreenRoutes({ host }: Routes, app: App): void {
   const { approvals } = app
 
   // Open for as long as the person takes to answer.
-  route(
+  host(
     'POST',
     '/api/screen/capture',
     { private: is.flag, chatId: is.orNull(is.text) },
@@ -32,7 +32,7 @@ export function registerScreenRoutes(route: Route, app: App): void {
     },
   )
 
-  route('POST', '/api/screen/understand', { fileId: is.text, id: is.text, prompt: is.text }, ({ body }) =>
+  host('POST', '/api/screen/understand', { fileId: is.text, id: is.text, prompt: is.text }, ({ body }) =>
     understandScreen(app, { fileId: body.fileId ?? body.id ?? '', prompt: body.prompt }),
   )
 }

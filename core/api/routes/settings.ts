@@ -7,16 +7,16 @@ import { mergeConnectors } from '../../connectors/merge-lists.ts'
 import { forgetAccounts } from '../../status.ts'
 import { assertSendable, secretSlot, settingsSecretAllowed } from '../../store/secret-slots.ts'
 import { SETTING_SHAPES } from '../../store/setting-table.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 import { personalSettings, tenantSettingsPatch } from '../settings-view.ts'
 
 /** Checked only once it is narrowed: what a member may not set is passed over, whatever it holds. */
 const PATCH = is.record(SETTING_SHAPES)
 
-export function registerSettingsRoutes(route: Route, app: App): void {
+export function registerSettingsRoutes({ open }: Routes, app: App): void {
   const { store, events } = app
 
-  route('PUT', '/api/settings', ({ body, who, owner }) => {
+  open('PUT', '/api/settings', ({ body, who, owner }) => {
     // Memories change one by one, through their own routes. A window's copy of the list may be old: it would
     // drop what was saved meanwhile, and bring back what was forgotten.
     const { memory: _, knownConnectors, ...given } = body
@@ -36,7 +36,7 @@ export function registerSettingsRoutes(route: Route, app: App): void {
     return owner ? personalSettings(app, owner) : settings
   })
 
-  route('PUT', '/api/secrets', ({ body, who }) => {
+  open('PUT', '/api/secrets', ({ body, who }) => {
     const given = Object.entries(body)
       .filter(([name]) => settingsSecretAllowed(app, name, who))
       .map(([name, value]) => [name, trimmed(value)])

@@ -5,17 +5,17 @@ import { SHEET_RESULT_CAP } from '../../../common/sheets.ts'
 import type { ToolArgs, ToolResult } from '../../../common/tools.ts'
 import { querySheet } from '../../sheets/sheets.ts'
 import { rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const PAGE_SIZE = 50
 
 /** The body's other fields are the arguments of a query, which takes whatever they hold. */
 const EXPORT = { filename: is.plain }
 
-export function registerSheetRoutes(route: Route, app: App): void {
-  route('GET', '/api/files/:id/sheet', ({ params, query }) => sheetPage(app, params.id, query))
-  route('GET', '/api/files/:id/sheet/csv', ({ params, query }) => sheetCsv(app, params.id, query))
-  route('POST', '/api/files/:id/sheet/export', EXPORT, ({ params, body, owner }) =>
+export function registerSheetRoutes({ open }: Routes, app: App): void {
+  open('GET', '/api/files/:id/sheet', ({ params, query }) => sheetPage(app, params.id, query))
+  open('GET', '/api/files/:id/sheet/csv', ({ params, query }) => sheetCsv(app, params.id, query))
+  open('POST', '/api/files/:id/sheet/export', EXPORT, ({ params, body, owner }) =>
     exportSheet(app, { ...body, file_id: params.id }, owner),
   )
 }

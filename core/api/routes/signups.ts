@@ -2,7 +2,7 @@ import type { App } from '../../../common/app.ts'
 import { notFound } from '../../../common/errors.ts'
 import { visible } from '../../../common/owners.ts'
 import { is } from '../../../common/shape.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const { plain } = is
 const SIGNUP = {
@@ -21,23 +21,23 @@ const SIGNUP = {
   owner: plain,
 }
 
-export function registerSignupRoutes(route: Route, { signups }: App): void {
+export function registerSignupRoutes({ host }: Routes, { signups }: App): void {
   if (!signups) return
 
-  route('GET', '/api/signups', ({ who }) => signups.list(who?.user))
+  host('GET', '/api/signups', ({ who }) => signups.list(who?.user))
 
-  route('POST', '/api/signups', SIGNUP, ({ body, who }) => signups.add(body, who?.user))
+  host('POST', '/api/signups', SIGNUP, ({ body, who }) => signups.add(body, who?.user))
 
-  route('POST', '/api/signups/:id', SIGNUP, ({ params, body, who }) =>
+  host('POST', '/api/signups/:id', SIGNUP, ({ params, body, who }) =>
     visible(signups.update(params.id, body, who?.user), who?.user),
   )
 
-  route('POST', '/api/signups/:id/remove', ({ params, who }) => {
+  host('POST', '/api/signups/:id/remove', ({ params, who }) => {
     if (!signups.remove(params.id, who?.user)) throw notFound()
     return { ok: true }
   })
 
-  route('POST', '/api/signups/:id/start', { chatId: is.orNull(is.id) }, ({ params, body, who }) => {
+  host('POST', '/api/signups/:id/start', { chatId: is.orNull(is.id) }, ({ params, body, who }) => {
     const { id } = visible(signups.get(params.id), who?.user)
     return signups.start(id, { owner: who?.user, chatId: body.chatId })
   })

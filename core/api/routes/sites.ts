@@ -3,7 +3,7 @@ import { is } from '../../../common/shape.ts'
 import type { ShownSite, Site } from '../../../common/sites.ts'
 import { slugify } from '../../sites/slug.ts'
 import { rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 import { previewUrl, SITE_CSP } from '../site-preview.ts'
 
 const NEW_SITE = {
@@ -20,29 +20,29 @@ const TEXT_EDIT = { path: is.plain, content: is.plain, html: is.plain }
 
 const shown = (site: Site): ShownSite => ({ ...site, previewUrl: previewUrl(site) })
 
-export function registerSiteRoutes(route: Route, app: App): void {
+export function registerSiteRoutes({ open }: Routes, app: App): void {
   const { sites } = app
 
-  route('GET', '/api/sites', ({ owner }) => ({ sites: sites.list(owner).map(shown) }))
-  route('POST', '/api/sites', NEW_SITE, async ({ body, who }) =>
+  open('GET', '/api/sites', ({ owner }) => ({ sites: sites.list(owner).map(shown) }))
+  open('POST', '/api/sites', NEW_SITE, async ({ body, who }) =>
     shown(await sites.create({ ...body, owner: who?.user ?? body.owner })),
   )
-  route('GET', '/api/sites/:id', ({ params, owner }) => shown(sites.find(params.id, owner)))
-  route('POST', '/api/sites/:id/update', WISH, async ({ params, body, owner }) =>
+  open('GET', '/api/sites/:id', ({ params, owner }) => shown(sites.find(params.id, owner)))
+  open('POST', '/api/sites/:id/update', WISH, async ({ params, body, owner }) =>
     shown(await sites.update(params.id, { instruction: body.instruction || body.text, owner })),
   )
-  route('POST', '/api/sites/:id/restore', { version: is.plain }, ({ params, body, owner }) =>
+  open('POST', '/api/sites/:id/restore', { version: is.plain }, ({ params, body, owner }) =>
     shown(sites.restore(params.id, body.version, owner)),
   )
-  route('POST', '/api/sites/:id/text-edit', TEXT_EDIT, ({ params, body, owner }) =>
+  open('POST', '/api/sites/:id/text-edit', TEXT_EDIT, ({ params, body, owner }) =>
     shown(sites.applyTextEdit(params.id, { filePath: body.path, content: body.content || body.html, owner })),
   )
-  route('GET', '/api/sites/:id/export', ({ params, query, owner }) =>
+  open('GET', '/api/sites/:id/export', ({ params, query, owner }) =>
     download(app, sites.find(params.id, owner), query.get('format')),
   )
-  route('POST', '/api/sites/:id/publish', ({ params, owner }) => sites.publish(params.id, owner))
-  route('POST', '/api/sites/:id/bring-back', ({ params, owner }) => shown(sites.bringBack(params.id, owner)))
-  route('DELETE', '/api/sites/:id', ({ params, owner }) => ({ ok: sites.remove(params.id, owner) }))
+  open('POST', '/api/sites/:id/publish', ({ params, owner }) => sites.publish(params.id, owner))
+  open('POST', '/api/sites/:id/bring-back', ({ params, owner }) => shown(sites.bringBack(params.id, owner)))
+  open('DELETE', '/api/sites/:id', ({ params, owner }) => ({ ok: sites.remove(params.id, owner) }))
 }
 
 function download({ sites }: App, { id, name }: Site, format: string | null) {

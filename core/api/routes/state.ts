@@ -6,32 +6,32 @@ import { voteState } from '../../focus-groups/vote.ts'
 import { forgetAccounts } from '../../status.ts'
 import { tournamentState } from '../../tournaments/state.ts'
 import { longListReply } from '../long-list.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 import { webScope } from '../scope.ts'
 import { personalSettings } from '../settings-view.ts'
 
-export function registerStateRoutes(route: Route, app: App): void {
+export function registerStateRoutes({ open }: Routes, app: App): void {
   const { usage, models } = app
 
-  route('GET', '/api/state', ({ who, owner, query }) => {
+  open('GET', '/api/state', ({ who, owner, query }) => {
     const state = statePayload(app, who)
     const { agents, ...beside } = query.has('side') ? forSmallWindow(app, state, owner) : state
     return longListReply(agents, { field: 'agents', beside })
   })
 
-  route('GET', '/api/usage', ({ query, who, owner }) => {
+  open('GET', '/api/usage', ({ query, who, owner }) => {
     const { days: _, ...snapshot } = webScope(app, who).usage(usage.snapshot())
     const range = usage.snapshotRange(query.get('days'), owner)
     return { ...snapshot, range, days: range.days }
   })
-  route('POST', '/api/usage/reset', () => usage.reset())
+  open('POST', '/api/usage/reset', () => usage.reset())
 
-  route('GET', '/api/status', ({ query }) => {
+  open('GET', '/api/status', ({ query }) => {
     if (query.get('refresh') === '1') forgetAccounts(app)
     return app.status()
   })
 
-  route('GET', '/api/models', async ({ query }) => {
+  open('GET', '/api/models', async ({ query }) => {
     const [local, openrouter, hermes] = await Promise.all([
       models.listLocal(),
       models.listOpenRouter(query.get('refresh') === '1'),

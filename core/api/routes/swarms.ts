@@ -6,7 +6,7 @@ import { is, type RecordOf } from '../../../common/shape.ts'
 import { AGENT_SPEC, fromSpec, uploadsOf } from '../../agents/requests.ts'
 import { swarmStatus } from '../../agents/swarm-status.ts'
 import { readingTools } from '../../agents/tool-lists.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const NEW_SWARM = {
   name: is.text,
@@ -29,16 +29,16 @@ const NEW_SWARM = {
 
 type NewSwarm = RecordOf<typeof NEW_SWARM>
 
-export function registerSwarmRoutes(route: Route, app: App): void {
+export function registerSwarmRoutes({ host, open }: Routes, app: App): void {
   const { agents } = app
 
-  route('POST', '/api/swarms', NEW_SWARM, async ({ body, who }): Promise<SwarmStarted> => {
+  open('POST', '/api/swarms', NEW_SWARM, async ({ body, who }): Promise<SwarmStarted> => {
     const start = !body.agents?.length && body.goal && body.count ? startPlanned : startGiven
     const { swarmId, swarmName, agents } = await start(app, body, who?.user)
     return { swarmId, swarmName, count: agents.length }
   })
 
-  route('POST', '/api/swarms/:id/reconcile', { instructions: is.text }, ({ params, body, who }) => {
+  open('POST', '/api/swarms/:id/reconcile', { instructions: is.text }, ({ params, body, who }) => {
     if (agents.mergeAgain(params.id, body.instructions)) return { ok: true }
     agents
       .reconcile({ swarmId: params.id, instructions: body.instructions, createdBy: 'user' })
@@ -50,26 +50,29 @@ export function registerSwarmRoutes(route: Route, app: App): void {
     return { ok: true }
   })
 
-  route('POST', '/api/swarms/:id/stop', async ({ params }) => ({
+  open('POST', '/api/swarms/:id/stop', async ({ params }) => ({
     ok: true,
     merging: await agents.stopWorkers(params.id),
   }))
 
-  route('POST', '/api/swarms/:id/pause', ({ params }) => ({ ok: true, ...agents.pauseSwarm(params.id) }))
-  route('POST', '/api/swarms/:id/resume', ({ params }) => ({ ok: true, ...agents.resumeSwarm(params.id) }))
-  route('POST', '/api/swarms/:id/steer', { note: is.text, text: is.text }, ({ params, body }) => ({
+  open('POST', '/api/swarms/:id/pause', ({ params }) => ({ ok: true, ...agents.pauseSwarm(params.id) }))
+  open('POST', '/api/swarms/:id/resume', ({ params }) => ({
+    ok: true,
+    ...agents.resumeSwarm(params.id),
+  }))
+  open('POST', '/api/swarms/:id/steer', { note: is.text, text: is.text }, ({ params, body }) => ({
     ok: true,
     ...agents.steerSwarm(params.id, body.note || body.text || ''),
   }))
-  route('POST', '/api/swarms/:id/add-worker', { task: is.text, assignment: is.text }, ({ params, body }) => ({
+  open('POST', '/api/swarms/:id/add-worker', { task: is.text, assignment: is.text }, ({ params, body }) => ({
     ok: true,
     agent: agents.publicAgent(agents.addSwarmWorker(params.id, body.task || body.assignment || '')),
   }))
-  route('POST', '/api/swarms/:id/retry-stragglers', async ({ params }) => {
+  open('POST', '/api/swarms/:id/retry-stragglers', async ({ params }) => {
     const { retried } = await agents.retryStragglers(params.id)
     return { ok: true, retried: retried.map(({ id }) => id), count: retried.length }
   })
-  route(
+  open(
     'PATCH',
     '/api/swarms/:id/instructions',
     { instructions: is.text, text: is.text },
@@ -79,13 +82,13 @@ export function registerSwarmRoutes(route: Route, app: App): void {
     }),
   )
 
-  route('GET', '/api/swarms/:id/summary', ({ params }) => swarmStatus(agents, params.id))
-  route('GET', '/api/swarms/:id/graph', ({ params, query }) => {
+  open('GET', '/api/swarms/:id/summary', ({ params }) => swarmStatus(agents, params.id))
+  open('GET', '/api/swarms/:id/graph', ({ params, query }) => {
     const members = agents.members(params.id)
     if (!members.length) throw notFound()
     return buildSwarmGraph(members, { swarmId: params.id, expandedArea: query.get('area') })
   })
-  route('POST', '/api/swarms/:id/export', async ({ params }) => ({
+  host('POST', '/api/swarms/:id/export', async ({ params }) => ({
     path: await agents.exportSwarm(params.id),
   }))
 }

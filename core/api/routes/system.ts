@@ -5,12 +5,12 @@ import { StatusError } from '../../../common/errors.ts'
 import { is } from '../../../common/shape.ts'
 import { isFileAddress, keyedAddress } from '../../system/address-key.ts'
 import { isOwnAddress } from '../../system/own-address.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const MB = 1024 * 1024
 
-export function registerLoadRoute(route: Route, app: App): void {
-  route('GET', '/api/agent-stats', (): AgentLoad => {
+export function registerLoadRoute({ host }: Routes, app: App): void {
+  host('GET', '/api/agent-stats', (): AgentLoad => {
     const { orGate, retries } = app.models
     const { heapUsed, rss } = process.memoryUsage()
     return {
@@ -27,8 +27,8 @@ export function registerLoadRoute(route: Route, app: App): void {
   })
 }
 
-export function registerOpenRoute(route: Route, app: App): void {
-  route('POST', '/api/open', { url: is.plain, path: is.plain }, async ({ body: { url, path } }) => {
+export function registerOpenRoute({ host }: Routes, app: App): void {
+  host('POST', '/api/open', { url: is.plain, path: is.plain }, async ({ body: { url, path } }) => {
     if (url) await app.bridge.openExternal(withoutToken(app, String(url)))
     const refusal = path && (await app.bridge.openPath(String(path)))
     if (refusal) throw new Error(refusal)

@@ -1,7 +1,7 @@
 import type { App } from '../../../common/app.ts'
 import { visible } from '../../../common/owners.ts'
 import { is } from '../../../common/shape.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const TEXT = is.orNull(is.text)
 const CHANGE = { text: is.plain, dueHint: is.plain, dueAt: is.plain, status: is.plain }
@@ -15,10 +15,10 @@ const NEW_TASK = {
 }
 const UNTIL = { dueAt: is.plain, dueHint: is.plain, when: is.plain }
 
-export function registerTaskRoutes(route: Route, { tasks }: App): void {
+export function registerTaskRoutes({ open }: Routes, { tasks }: App): void {
   const own = (id: string, owner?: string) => visible(tasks.get(id), owner).id
 
-  route('GET', '/api/tasks', ({ query, owner }) => {
+  open('GET', '/api/tasks', ({ query, owner }) => {
     const [chatId, projectId, status, when] = ['chatId', 'projectId', 'status', 'when'].map((name) =>
       query.get(name),
     )
@@ -28,7 +28,7 @@ export function registerTaskRoutes(route: Route, { tasks }: App): void {
     }
   })
 
-  route('POST', '/api/tasks', NEW_TASK, ({ body, who }) =>
+  open('POST', '/api/tasks', NEW_TASK, ({ body, who }) =>
     tasks.addByHand({
       ...body,
       owner: who?.user,
@@ -36,20 +36,20 @@ export function registerTaskRoutes(route: Route, { tasks }: App): void {
     }),
   )
 
-  route('POST', '/api/tasks/:id', CHANGE, ({ params: { id }, body, owner }) =>
+  open('POST', '/api/tasks/:id', CHANGE, ({ params: { id }, body, owner }) =>
     tasks.update(own(id, owner), body),
   )
-  route('POST', '/api/tasks/:id/accept', ({ params: { id }, owner }) => tasks.accept(own(id, owner)))
-  route('POST', '/api/tasks/:id/complete', ({ params: { id }, owner }) => tasks.complete(own(id, owner)))
-  route('POST', '/api/tasks/:id/dismiss', ({ params: { id }, owner }) => tasks.dismiss(own(id, owner)))
+  open('POST', '/api/tasks/:id/accept', ({ params: { id }, owner }) => tasks.accept(own(id, owner)))
+  open('POST', '/api/tasks/:id/complete', ({ params: { id }, owner }) => tasks.complete(own(id, owner)))
+  open('POST', '/api/tasks/:id/dismiss', ({ params: { id }, owner }) => tasks.dismiss(own(id, owner)))
 
-  route('POST', '/api/tasks/:id/snooze', UNTIL, ({ params: { id }, body, owner }) => {
+  open('POST', '/api/tasks/:id/snooze', UNTIL, ({ params: { id }, body, owner }) => {
     const task = tasks.snooze(own(id, owner), body)
     if (!task) throw new Error('Give a due date: today, tomorrow, a weekday, or YYYY-MM-DD.')
     return task
   })
 
-  route('DELETE', '/api/tasks/:id', ({ params: { id }, owner }) => {
+  open('DELETE', '/api/tasks/:id', ({ params: { id }, owner }) => {
     tasks.dismiss(own(id, owner))
     return { ok: true }
   })

@@ -2,16 +2,16 @@ import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
 import { is } from '../../../common/shape.ts'
 import { callTool } from '../../loop/call-tool.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const CALL = { name: is.plain, args: is.orNull(is.record({})), caller: is.orNull(is.text) }
 
 /** Tools that are run directly, and the questions that tools ask. */
-export function registerToolRoutes(route: Route, app: App): void {
+export function registerToolRoutes({ open }: Routes, app: App): void {
   const { approvals } = app
 
   // Open for as long as the person takes to answer.
-  route('POST', '/api/tools/run', CALL, async ({ body, who }) => {
+  open('POST', '/api/tools/run', CALL, async ({ body, who }) => {
     const tool = app.tools.forMain().find(({ name }) => name === body.name)
     if (!tool) throw new StatusError(404, `No tool ${body.name}`)
     const caller = { chatId: null, agentName: body.caller || 'Direct tool call', owner: who?.user }
@@ -20,7 +20,7 @@ export function registerToolRoutes(route: Route, app: App): void {
     return { text: result.text, images: result.images?.length ?? 0 }
   })
 
-  route(
+  open(
     'POST',
     '/api/approvals/:id',
     { decision: is.required(is.oneOf('allow', 'always', 'deny')) },
@@ -29,6 +29,6 @@ export function registerToolRoutes(route: Route, app: App): void {
     }),
   )
 
-  route('GET', '/api/pc-grant', ({ who }) => ({ grant: approvals.grantOf(who?.user) }))
-  route('POST', '/api/pc-grant/remove', ({ who }) => ({ removed: approvals.removeGrant(who?.user) }))
+  open('GET', '/api/pc-grant', ({ who }) => ({ grant: approvals.grantOf(who?.user) }))
+  open('POST', '/api/pc-grant/remove', ({ who }) => ({ removed: approvals.removeGrant(who?.user) }))
 }

@@ -4,7 +4,7 @@ import { StatusError } from '../../../common/errors.ts'
 import { EFFORT, MODEL_REF } from '../../../common/models/shapes.ts'
 import { isRecord } from '../../../common/records.ts'
 import { is } from '../../../common/shape.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const TURN = { reasoningEffort: EFFORT, toolsOn: is.flag, verify: is.flag }
 const WHICH = { msgId: is.required(is.text) }
@@ -29,37 +29,37 @@ const TYPED = {
 const BLOCK = { msgId: is.plain, partIndex: is.anything, blockId: is.plain, state: is.anything }
 
 /** What happens in a chat: messages and answers, what the person thinks of them, and its context. */
-export function registerTurnRoutes(route: Route, app: App): void {
+export function registerTurnRoutes({ host, open }: Routes, app: App): void {
   const { chats } = app
 
-  route('POST', '/api/chats/:id/send', MESSAGE, ({ params, body }) => chats.send(params.id, body))
-  route('POST', '/api/chats/read-ahead', TYPED, ({ body }) =>
+  open('POST', '/api/chats/:id/send', MESSAGE, ({ params, body }) => chats.send(params.id, body))
+  host('POST', '/api/chats/read-ahead', TYPED, ({ body }) =>
     chats.readAhead({ ...body, text: String(body.text ?? '') }),
   )
-  route('POST', '/api/chats/:id/fork', { msgId: is.orNull(is.text) }, ({ params, body }) =>
+  open('POST', '/api/chats/:id/fork', { msgId: is.orNull(is.text) }, ({ params, body }) =>
     chats.fork(params.id, body.msgId ?? undefined),
   )
-  route('POST', '/api/chats/:id/stop', ({ params }) => ({ stopped: chats.stop(params.id) }))
-  route('POST', '/api/chats/:id/unqueue', WHICH, ({ params, body }) => chats.unqueue(params.id, body.msgId))
-  route('POST', '/api/chats/:id/regenerate', { ...WHICH, ...TURN, note: is.anything }, ({ params, body }) => {
+  open('POST', '/api/chats/:id/stop', ({ params }) => ({ stopped: chats.stop(params.id) }))
+  open('POST', '/api/chats/:id/unqueue', WHICH, ({ params, body }) => chats.unqueue(params.id, body.msgId))
+  open('POST', '/api/chats/:id/regenerate', { ...WHICH, ...TURN, note: is.anything }, ({ params, body }) => {
     chats.regenerate(params.id, body.msgId, body)
     return { ok: true }
   })
-  route('POST', '/api/chats/:id/edit', { ...WHICH, ...TURN, text: is.plain }, ({ params, body }) => {
+  open('POST', '/api/chats/:id/edit', { ...WHICH, ...TURN, text: is.plain }, ({ params, body }) => {
     chats.edit(params.id, body.msgId, body.text, body)
     return { ok: true }
   })
-  route('POST', '/api/chats/:id/restore-earlier', ({ params }) => chats.restoreEarlier(params.id))
+  open('POST', '/api/chats/:id/restore-earlier', ({ params }) => chats.restoreEarlier(params.id))
 
-  route(
+  open(
     'POST',
     '/api/chats/:id/messages/:msgId/feedback',
     { rating: is.anything, note: is.anything },
     ({ params, body: { rating, note } }) => chats.setFeedback(params.id, params.msgId, rating, note),
   )
-  route('POST', '/api/feedback/summary', ({ who }) => chats.feedbackSummary(who?.user))
+  open('POST', '/api/feedback/summary', ({ who }) => chats.feedbackSummary(who?.user))
 
-  route('POST', '/api/chats/:id/structured', BLOCK, ({ params, body }) => {
+  open('POST', '/api/chats/:id/structured', BLOCK, ({ params, body }) => {
     const { msgId, partIndex, blockId, state } = body
     if (!msgId || partIndex == null || !blockId || !isRecord(state)) {
       throw new StatusError(400, 'msgId, partIndex, blockId and state are required')
@@ -75,14 +75,14 @@ export function registerTurnRoutes(route: Route, app: App): void {
     })
   })
 
-  route('POST', '/api/chats/:id/compact', { force: is.flag }, ({ params, body }) =>
+  open('POST', '/api/chats/:id/compact', { force: is.flag }, ({ params, body }) =>
     chats.compactNow(params.id, { force: body.force ?? true }),
   )
-  route('GET', '/api/chats/:id/checkpoints', ({ params }) => chats.getCheckpoints(params.id))
-  route('GET', '/api/chats/:id/context', ({ params }) => chats.getContext(params.id))
-  route('POST', '/api/chats/:id/compact/undo', ({ params }) => chats.undoCompaction(params.id))
-  route('PATCH', '/api/chats/:id/compact', { summaryText: is.plain, summary: is.plain }, ({ params, body }) =>
+  open('GET', '/api/chats/:id/checkpoints', ({ params }) => chats.getCheckpoints(params.id))
+  open('GET', '/api/chats/:id/context', ({ params }) => chats.getContext(params.id))
+  open('POST', '/api/chats/:id/compact/undo', ({ params }) => chats.undoCompaction(params.id))
+  open('PATCH', '/api/chats/:id/compact', { summaryText: is.plain, summary: is.plain }, ({ params, body }) =>
     chats.editCheckpoint(params.id, body.summaryText ?? body.summary),
   )
-  route('DELETE', '/api/chats/:id/compact', ({ params }) => chats.undoCompaction(params.id))
+  open('DELETE', '/api/chats/:id/compact', ({ params }) => chats.undoCompaction(params.id))
 }

@@ -1,4 +1,4 @@
-import { copyFile, open, readFile, rm, stat } from 'node:fs/promises'
+import { copyFile, open as openFile, readFile, rm, stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { basename, join } from 'node:path'
 import type { App } from '../../../common/app.ts'
@@ -11,13 +11,13 @@ import { COPY_MIME, pictureCopy } from '../../uploads/pictures.ts'
 import { savePrivateUpload, saveUpload } from '../../uploads/uploads.ts'
 import { eachChunk, readBody, UPLOAD_LIMIT } from '../body.ts'
 import { fileReply, rawReply } from '../reply.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 /** Scans, which browsers cannot draw: the person sees them as models do. */
 const UNDRAWN = new Set(['image/tiff'])
 const ATTACH_LIMIT = 50 * 1024 * 1024
 
-export function registerUploadRoutes(route: Route, app: App): void {
+export function registerUploadRoutes({ host, open }: Routes, app: App): void {
   const { store } = app
 
   /** Hands over a file that `fill` writes, and leaves nothing behind when that fails. */
@@ -32,7 +32,7 @@ export function registerUploadRoutes(route: Route, app: App): void {
     }
   }
 
-  route('POST', '/api/upload', async ({ query, req, who }) => {
+  open('POST', '/api/upload', async ({ query, req, who }) => {
     const name = query.get('name') || 'file'
     const mime = query.get('mime') || undefined
     if (query.get('private') === '1') {
@@ -48,7 +48,7 @@ export function registerUploadRoutes(route: Route, app: App): void {
     return meta
   })
 
-  route(
+  host(
     'POST',
     '/api/files/attach',
     { path: is.plain, private: is.anything, chatId: is.orNull(is.text) },
@@ -67,12 +67,12 @@ export function registerUploadRoutes(route: Route, app: App): void {
   )
 
   // Stored files stay: other chats may have them.
-  route('DELETE', '/api/files/:id', ({ params }) => {
+  open('DELETE', '/api/files/:id', ({ params }) => {
     store.dropUnsentFile(params.id)
     return { ok: true }
   })
 
-  route('GET', '/api/files/:id', async ({ params, query, req }) => {
+  open('GET', '/api/files/:id', async ({ params, query, req }) => {
     const meta = found(store.fileMeta(params.id))
     const isDrawn = req.headers['sec-fetch-dest'] === 'image'
     const copy = isDrawn && UNDRAWN.has(meta.mime) && (await pictureCopy(store, params.id))
@@ -89,7 +89,7 @@ export function registerUploadRoutes(route: Route, app: App): void {
 
 /** Straight to the disk: gathered in memory, 400 MB hold the whole program for a second. */
 async function writeBody(req: IncomingMessage, path: string): Promise<void> {
-  const file = await open(path, 'wx')
+  const file = await openFile(path, 'wx')
   try {
     // `write` may take only a part of a piece, and call that a success.
     await eachChunk(req, UPLOAD_LIMIT, (chunk) => file.appendFile(chunk))

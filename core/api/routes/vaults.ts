@@ -4,7 +4,7 @@ import { is } from '../../../common/shape.ts'
 import type { WebUser } from '../../../common/state.ts'
 import { announceKeys } from '../../vaults/key-import.ts'
 import { noCredential } from '../../vaults/login-secret.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const { text } = is
 const LOGIN = {
@@ -20,7 +20,7 @@ const LOGIN = {
 }
 
 /** A web user has only their own logins, the super administrator too. The local window has everybody's. */
-export function registerCredentialRoutes(route: Route, { credentials }: App): void {
+export function registerCredentialRoutes({ host }: Routes, { credentials }: App): void {
   if (!credentials) return
 
   const assertOwn = (id: string, who?: WebUser) => {
@@ -28,29 +28,29 @@ export function registerCredentialRoutes(route: Route, { credentials }: App): vo
     if (!login || !maySee(login, who?.user)) throw noCredential(id)
   }
 
-  route('GET', '/api/vault', ({ who }) => ({ groups: credentials.list({ owner: who?.user }) }))
+  host('GET', '/api/vault', ({ who }) => ({ groups: credentials.list({ owner: who?.user }) }))
 
-  route('POST', '/api/vault', LOGIN, ({ body, who }) =>
+  host('POST', '/api/vault', LOGIN, ({ body, who }) =>
     credentials.add({ ...body, owner: who?.user ?? body.owner }),
   )
 
-  route('POST', '/api/vault/:id', LOGIN, ({ params: { id }, body, who }) => {
+  host('POST', '/api/vault/:id', LOGIN, ({ params: { id }, body, who }) => {
     assertOwn(id, who)
     return credentials.update(id, { ...body, owner: who?.user ?? body.owner })
   })
 
-  route('POST', '/api/vault/:id/remove', async ({ params: { id }, who }) => {
+  host('POST', '/api/vault/:id/remove', async ({ params: { id }, who }) => {
     if (credentials.get(id)) assertOwn(id, who)
     return { ok: await credentials.remove(id) }
   })
 
-  route('POST', '/api/vault/:id/move', { dir: is.anything }, ({ params: { id }, body, who }) => {
+  host('POST', '/api/vault/:id/move', { dir: is.anything }, ({ params: { id }, body, who }) => {
     assertOwn(id, who)
     return credentials.move(id, body.dir)
   })
 }
 
-export function registerBrenvaultRoutes(route: Route, app: App): void {
+export function registerBrenvaultRoutes({ host }: Routes, app: App): void {
   const brenvault = app.brenvault!
 
   const announced = async (report: object) => {
@@ -58,19 +58,19 @@ export function registerBrenvaultRoutes(route: Route, app: App): void {
     return { ...report, status: brenvault.status() }
   }
 
-  route('GET', '/api/brenvault', () => brenvault.status())
+  host('GET', '/api/brenvault', () => brenvault.status())
 
-  route('POST', '/api/brenvault/init', () => brenvault.init())
+  host('POST', '/api/brenvault/init', () => brenvault.init())
 
-  route('POST', '/api/brenvault/import', { overwrite: is.flag }, ({ body }) =>
+  host('POST', '/api/brenvault/import', { overwrite: is.flag }, ({ body }) =>
     brenvault.importToApp(body).then(announced),
   )
 
-  route('POST', '/api/brenvault/save', { overwrite: is.flag }, ({ body }) =>
+  host('POST', '/api/brenvault/save', { overwrite: is.flag }, ({ body }) =>
     brenvault.saveFromApp(body).then(announced),
   )
 
-  route('POST', '/api/brenvault/sync', async () => ({
+  host('POST', '/api/brenvault/sync', async () => ({
     out: await brenvault.sync(),
     status: brenvault.status(),
   }))

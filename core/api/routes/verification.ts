@@ -1,9 +1,9 @@
 import type { App } from '../../../common/app.ts'
 import { notFound } from '../../../common/errors.ts'
 import { publicRun } from '../../verification/run.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
-export function registerVerificationRoutes(route: Route, app: App): void {
+export function registerVerificationRoutes({ open }: Routes, app: App): void {
   /** A member reaches a check of their own chat, unless somebody else has started it. */
   async function find(id: string, member?: string) {
     const run = await app.verifications.find(id)
@@ -12,11 +12,11 @@ export function registerVerificationRoutes(route: Route, app: App): void {
     return run
   }
 
-  route('POST', '/api/chats/:id/messages/:msgId/verify', ({ params, who }) =>
+  open('POST', '/api/chats/:id/messages/:msgId/verify', ({ params, who }) =>
     publicRun(app.verifyAnswer({ chatId: params.id, msgId: params.msgId, owner: who?.user })),
   )
-  route('GET', '/api/verifications/:id', async ({ params, owner }) => publicRun(await find(params.id, owner)))
-  route('POST', '/api/verifications/:id/stop', async ({ params, owner }) => {
+  open('GET', '/api/verifications/:id', async ({ params, owner }) => publicRun(await find(params.id, owner)))
+  open('POST', '/api/verifications/:id/stop', async ({ params, owner }) => {
     const run = await find(params.id, owner)
     await app.verifications.stop(run)
     return publicRun(run)

@@ -3,7 +3,7 @@ import { is } from '../../../common/shape.ts'
 import { asText, paragraphs } from '../../../common/text.ts'
 import { polishText } from '../../writing/polish.ts'
 import { normalizePresets } from '../../writing/prompt.ts'
-import type { Route } from '../route.ts'
+import type { Routes } from '../route.ts'
 
 const REWRITE = {
   text: is.plain,
@@ -13,8 +13,8 @@ const REWRITE = {
   projectId: is.plain,
 }
 
-export function registerWritingRoutes(route: Route, app: App): void {
-  route('POST', '/api/writing/rewrite', REWRITE, ({ body, who, owner }) => {
+export function registerWritingRoutes({ open }: Routes, app: App): void {
+  open('POST', '/api/writing/rewrite', REWRITE, ({ body, who, owner }) => {
     const project = app.projects.getVisible(asText(body.projectId), who)
     const projectInstructions = paragraphs(project?.instructions, project?.knowledge)
     const wish = normalizePresets(body.presets, body.custom)

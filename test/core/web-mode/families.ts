@@ -1,6 +1,6 @@
 /**
- * One row for each family of `TENANT_ROUTES`, by the first word after `/api/`: how somebody makes a thing of that
- * family which holds their secret, or why the family has no things of anybody's own.
+ * One row for each family of routes that members may call, by the first word after `/api/`: how somebody makes a thing
+ * of that family which holds their secret, or why the family has no things of anybody's own.
  */
 import { vi } from 'vitest'
 import type { Client } from '../../client.ts'

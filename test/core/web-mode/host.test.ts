@@ -3,8 +3,8 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
+import type { App } from '../../../common/app.ts'
 import { routeTable } from '../../../core/api/handler.ts'
-import { TENANT_ROUTES } from '../../../core/api/tenant-routes.ts'
 import { addressKey } from '../../../core/system/address-key.ts'
 import { FakeServer } from '../../fakes/http-server.ts'
 import { ANN, ROOT, TENANTS, withFrontEnd } from '../../fakes/web-front-end.ts'
@@ -14,14 +14,25 @@ import { answerWith } from '../sites/written.ts'
 /** Routes that an organisation does not even know. */
 const UNKNOWN_THERE = /^\/api\/(vault(?!\/import)|identities|signups)/
 
-test('members have every route that is listed for them, and no other', async () => {
+/** What reaches this PC in families that members have, too. */
+const OF_THIS_PC = [
+  '/api/chats/read-ahead',
+  '/api/chats/:id/export-file',
+  '/api/files/attach',
+  '/api/files/search',
+  '/api/github/local-review',
+  '/api/swarms/:id/export',
+]
+
+test('members have every route that is open to them, and no other', async () => {
   await using bench = await start()
   const ann = await (await withFrontEnd(bench)).enter(ANN)
-  const open = routeTable(bench.app.webTenants!.get('acme')!).filter(({ tenant }) => tenant)
-  expect(open.map(({ method, pattern }) => `${method} ${pattern}`).sort()).toEqual([...TENANT_ROUTES].sort())
+  const openIn = (app: App) =>
+    routeTable(app).flatMap(({ method, pattern, tenant }) => (tenant ? `${method} ${pattern}` : []))
+  expect(openIn(bench.app.webTenants!.get('acme')!)).toEqual(openIn(bench.app))
 
   const closed = routeTable(bench.app).filter(({ tenant }) => !tenant)
-  expect(closed.map(({ pattern }) => pattern)).toContain('/api/weblink/link')
+  expect(closed.map(({ pattern }) => pattern)).toEqual(expect.arrayContaining(OF_THIS_PC))
   for (const { method, pattern } of closed) {
     const reply = await ann.fetch(pattern.replace(/:\w+/g, 'x'), { method })
     expect(`${reply.status} ${(await reply.json()).error}`, pattern).toBe(
