@@ -1,6 +1,6 @@
 import { type ChatMeta, saidAt } from '../../common/chats/chats.ts'
-import type { ChatMessage } from '../../common/chats/messages.ts'
-import { clamp } from '../../common/numbers.ts'
+import { messageText } from '../../common/chats/message-text.ts'
+import { maySee } from '../../common/owners.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
 import { folded, foldedInPlace } from '../../common/words.ts'
 import type { Store } from '../store/store.ts'
@@ -14,40 +14,33 @@ interface ChatSearchHit {
   projectId: string | null
 }
 
-interface ChatSearchOptions {
-  /** Only this member's chats. */
-  owner?: string | null
-  limit?: number
-}
-
 const MOST_HITS = 50
 const BEFORE_HIT = 60
 const FROM_HIT = 90
 const WITHOUT_HIT = 140
 
-/** Finds the chats whose title and messages together hold every word of the query, newest first. */
+/**
+ * Finds the chats whose title and messages together hold every word of the query, newest first. With an `owner`, only
+ * that member's chats are read.
+ */
 export async function searchChats(
   store: Store,
   query: string,
-  { owner, limit }: ChatSearchOptions = {},
+  { owner }: { owner?: string | null },
 ): Promise<ChatSearchHit[]> {
   const words = folded(query).split(/\s+/).filter(Boolean)
   if (!words.length) return []
   const hits: ChatSearchHit[] = []
   const breathe = breather()
   for (const meta of store.listChats()) {
-    const hit = match(store, meta, words, owner)
+    const hit = maySee(meta, owner) && match(store, meta, words)
     if (hit) hits.push(hit)
     await breathe()
   }
-  return hits.sort((a, b) => b.updatedAt - a.updatedAt).slice(0, howMany(limit))
+  return hits.sort((a, b) => b.updatedAt - a.updatedAt).slice(0, MOST_HITS)
 }
 
-const howMany = (limit: unknown) =>
-  typeof limit === 'number' && limit > 0 ? clamp(Math.floor(limit), 1, MOST_HITS) : MOST_HITS
-
-function match(store: Store, meta: ChatMeta, words: string[], owner?: string | null) {
-  if (owner && meta.owner !== owner) return
+function match(store: Store, meta: ChatMeta, words: string[]) {
   const chat = readableChat(store, meta.id)
   const title = chat?.title || meta.title || 'Untitled chat'
   const texts = [title, ...(chat?.messages ?? []).map(messageText)]
@@ -69,15 +62,6 @@ export function readableChat(store: Store, id: string) {
   } catch {
     return undefined
   }
-}
-
-/** Old files keep an answer's text in other places than today's. */
-function messageText(message: ChatMessage): string {
-  const { text, content, parts } = message as { text?: unknown; content?: unknown; parts?: unknown }
-  if (typeof text === 'string') return text
-  if (typeof content === 'string') return content
-  if (!Array.isArray(parts)) return ''
-  return parts.flatMap((part) => (part?.type === 'text' ? [String(part.text ?? '')] : [])).join('\n')
 }
 
 function snippet(texts: string[], words: string[]): string {
