@@ -1,9 +1,10 @@
 import { History, Search, X } from 'lucide-react'
-import { Fragment, type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { clamp } from '../../../common/numbers.ts'
 import { SEARCH_TYPES, type SearchResult, type SearchType } from '../../../common/search.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
+import { FoundList } from '../widgets/FoundList.tsx'
 import { Modal } from '../widgets/Modal.tsx'
 import { Kbd, Spinner } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -14,6 +15,7 @@ import { type Found, useResults } from './use-results.ts'
 import './search.css'
 
 const LIST = 'search-results'
+const rowId = ({ id }: SearchResult) => `search-${id}`
 
 const close = () => useAppStore.getState().setUi({ searchOpen: false })
 
@@ -52,7 +54,7 @@ export function UniversalSearch() {
           role="combobox"
           aria-expanded={hits.length > 0}
           aria-controls={hits.length ? LIST : undefined}
-          aria-activedescendant={hits.length ? `${LIST}-${index}` : undefined}
+          aria-activedescendant={hits.length ? rowId(hits[index]) : undefined}
           aria-label="Search chats, agents, files, playbooks and projects"
           placeholder="Search chats, agents, files, playbooks, projects…"
           dir="auto"
@@ -63,24 +65,21 @@ export function UniversalSearch() {
         <IconButton icon={X} label="Close search" onClick={close} />
       </div>
       <Tabs chosen={type} onChange={setType} />
-      <div className="search-body">
+      <div className="found">
         {found?.isNear && <p className="empty">No single text holds all of these words. The nearest:</p>}
         {hits.length ? (
-          <div id={LIST} role="listbox" aria-label="Results">
-            {hits.map((hit, at) => (
-              <Fragment key={hit.id}>
-                {hit.type !== hits[at - 1]?.type && <h3 role="presentation">{KINDS[hit.type].label}</h3>}
-                <SearchHit
-                  id={`${LIST}-${at}`}
-                  hit={hit}
-                  query={query}
-                  isSelected={at === index}
-                  onPoint={() => at !== index && select(at)}
-                  onPick={() => pick(hit)}
-                />
-              </Fragment>
-            ))}
-          </div>
+          <FoundList
+            id={LIST}
+            label="Results"
+            items={hits}
+            index={index}
+            onPoint={select}
+            onPick={pick}
+            groupOf={({ type }) => KINDS[type].label}
+            rowId={rowId}
+          >
+            {(hit) => <SearchHit hit={hit} query={query} />}
+          </FoundList>
         ) : query ? (
           <NoHits found={found} />
         ) : (
