@@ -1,4 +1,4 @@
-import { type FocusEvent, type KeyboardEvent, useState } from 'react'
+import type { FocusEvent, KeyboardEvent } from 'react'
 import type { UserMessage } from '../../../common/chats/messages.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { resend } from '../../store/regenerate.ts'
@@ -6,7 +6,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useEscape } from '../widgets/layers.ts'
-import { toastFailure } from '../widgets/toast-failure.ts'
+import { useWork } from '../widgets/work.ts'
 import { LaterMessagesWarning } from './LaterMessagesWarning.tsx'
 
 interface MessageEditorProps {
@@ -19,7 +19,7 @@ interface MessageEditorProps {
 export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) {
   const t = useUiText()
   const [text, setText, forget] = useKeptState(`message ${chatId} ${message.id}`, message.text)
-  const [isSending, setSending] = useState(false)
+  const { busy, run } = useWork()
   useEscape(true, onClose)
   const end = () => {
     forget()
@@ -28,10 +28,7 @@ export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) 
 
   const isEmpty = !text.trim() && !message.attachments.length
   const send = async () => {
-    if (isSending || isEmpty) return
-    setSending(true)
-    if (await toastFailure(resend(chatId, message.id, text))) end()
-    else setSending(false)
+    if (!isEmpty && (await run('send', () => resend(chatId, message.id, text)))) end()
   }
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void send()
@@ -59,7 +56,7 @@ export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) 
           size="sm"
           variant="primary"
           title="Ctrl+Enter"
-          disabled={isSending || isEmpty}
+          disabled={!!busy || isEmpty}
           onClick={send}
         >
           Save and resend

@@ -9,7 +9,7 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useEscape } from '../widgets/layers.ts'
-import { toastFailure } from '../widgets/toast-failure.ts'
+import { useWork } from '../widgets/work.ts'
 import { LaterMessagesWarning } from './LaterMessagesWarning.tsx'
 
 const MAX_NOTE = 500
@@ -27,20 +27,17 @@ export function Rating({ message, chatId, children }: RatingProps) {
   const { id, feedback } = message
   /** What the person opened the note for. */
   const [opened, setOpened] = useState<'rating' | 'regenerating'>()
-  const [isSaving, setSaving] = useState(false)
+  const { busy, run } = useWork()
+  const isSaving = !!busy
   const canRegenerate = offers(message, 'regenerate')
   const { setFeedback } = useAppStore.getState()
 
-  const save = async (rating: Feedback['rating'] | null, note = '', again = false) => {
-    setSaving(true)
-    const isSaved = await toastFailure(setFeedback(chatId, id, rating, note))
-    if (isSaved) {
+  const save = (rating: Feedback['rating'] | null, note = '', again = false) =>
+    run('save', async () => {
+      await setFeedback(chatId, id, rating, note)
       setOpened(undefined)
-      if (again) await toastFailure(regenerate(chatId, id, note))
-    }
-    setSaving(false)
-    return isSaved
-  }
+      if (again) await regenerate(chatId, id, note)
+    })
   const openNote = () => setOpened('rating')
 
   return (

@@ -19,6 +19,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { exportChat } from '../widgets/export-chat.ts'
 import { Popover } from '../widgets/Popover.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { useWork } from '../widgets/work.ts'
 import { RenameView } from './RenameView.tsx'
 import { TagsView } from './TagsView.tsx'
 import './organize.css'
@@ -62,23 +63,18 @@ interface MenuProps {
 function Menu({ chat, close }: MenuProps) {
   const { id, title, pinned, archived } = chat
   const [view, setView] = useState<'main' | 'tags' | 'rename'>('main')
-  const [isBusy, setBusy] = useState(false)
+  const { busy, run } = useWork()
+  const isBusy = !!busy
   const [tags, setTags] = useState(chat.tags)
 
-  async function during(work: () => Promise<unknown>): Promise<boolean> {
-    setBusy(true)
-    const isDone = await toastFailure(work())
-    setBusy(false)
-    return isDone
-  }
   async function change(patch: ChatPatch): Promise<void> {
-    if (await during(() => useAppStore.getState().organizeChat(id, patch))) close()
+    if (await run('change', () => useAppStore.getState().organizeChat(id, patch))) close()
   }
 
   const back = () => setView('main')
   if (view === 'tags') {
     const save = (tags: string[]) => change({ tags })
-    return <TagsView chatId={id} {...{ tags, setTags, save, back, isBusy, during }} />
+    return <TagsView chatId={id} {...{ tags, setTags, save, back, isBusy, run }} />
   }
   if (view === 'rename') return <RenameView {...{ title, change, back, isBusy }} />
 

@@ -4,6 +4,7 @@ import { normalizeTags } from '../../../common/chats/tags.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
+import type { Work } from '../widgets/work.ts'
 import { ViewHeader } from './ViewHeader.tsx'
 
 interface TagsViewProps {
@@ -13,8 +14,7 @@ interface TagsViewProps {
   save(tags: string[]): void
   back(): void
   isBusy: boolean
-  /** Keeps the menu busy while it works, and tells of a failure. */
-  during(work: () => Promise<unknown>): Promise<boolean>
+  run: Work['run']
 }
 
 const ADDING_KEYS = ['Enter', ',']
@@ -22,7 +22,7 @@ const ADDING_KEYS = ['Enter', ',']
 const withTags = (tags: string[], text: string) => normalizeTags([...tags, ...text.split(',')])
 
 /** Adds and removes a chat's tags; nothing is kept before "Save tags". */
-export function TagsView({ chatId, tags, setTags, save, back, isBusy, during }: TagsViewProps) {
+export function TagsView({ chatId, tags, setTags, save, back, isBusy, run }: TagsViewProps) {
   const [text, setText] = useState('')
   const [suggested, setSuggested] = useState<string[]>([])
 
@@ -31,7 +31,7 @@ export function TagsView({ chatId, tags, setTags, save, back, isBusy, during }: 
     setText('')
   }
   const suggest = () =>
-    during(async () => {
+    run('suggest', async () => {
       const { suggestTags, toast } = useAppStore.getState()
       const { tags } = await suggestTags(chatId)
       setSuggested(tags)
