@@ -62,7 +62,9 @@ export const SavedMessage = memo(function SavedMessage({ id, row, isEdited, onEd
         )}
         <small>{role === 'user' ? 'You' : 'Assistant'}</small>
       </header>
-      <p dir="auto">{snippet || text}</p>
+      <p className="line-clamp-3" dir="auto">
+        {snippet || text}
+      </p>
       {note && <small>Note: {note}</small>}
       {tags.length > 0 && (
         <div>

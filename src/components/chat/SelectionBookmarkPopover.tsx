@@ -75,7 +75,7 @@ export function SelectionBookmarkPopover() {
       data-bookmark-dialog
       style={{ top, left }}
     >
-      <q>{text}</q>
+      <q className="line-clamp-2 text-muted">{text}</q>
       <div className="actions">
         <ActionButton
           size="sm"

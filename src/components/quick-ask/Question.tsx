@@ -62,7 +62,7 @@ export function Question({ box, isShown }: { box: RefObject<HTMLTextAreaElement 
       <div className="quick-ask-actions">
         {mayDictate && <DictateButton isShown={isShown} onDone={focusBox} />}
         {canTakeScreenshot() && <ScreenshotButton onDone={focusBox} />}
-        <small role="status">
+        <small className="flex-1 truncate" role="status">
           {sending ? 'Sending…' : isAttaching ? 'Attaching the image…' : 'Paste an image to attach it'}
         </small>
         <ActionButton size="sm" variant="ghost" onClick={closeQuickAsk}>

@@ -60,7 +60,7 @@ function SourceCard({ source, chip }: { source: CitationSource; chip: HTMLElemen
     <span ref={show} className="reply-source-card float" role="tooltip" popover="manual">
       <strong>{title}</strong>
       <span>{domain || fileName || kind}</span>
-      {text && <span className="reply-source-text">{text}</span>}
+      {text && <span className="my-1 line-clamp-2 whitespace-normal text-ink">{text}</span>}
       <span>Click to open source</span>
     </span>
   )

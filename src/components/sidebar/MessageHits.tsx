@@ -59,7 +59,9 @@ export function MessageHits({ choice, listed }: MessageHitsProps) {
         >
           <span dir="auto">
             <bdi>{hit.title}</bdi>
-            <small>{aroundHit(hit.snippet, text)}</small>
+            <small className="line-clamp-2 whitespace-normal wrap-anywhere">
+              {aroundHit(hit.snippet, text)}
+            </small>
           </span>
         </button>
       ))}
