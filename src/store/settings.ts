@@ -91,7 +91,7 @@ const DEFAULT_SHORTCUTS: ShortcutSettings = { enabled: true, bindings: defaultKe
 export const recentCommandIds = ({ settings }: Pick<AppState, 'settings'>): string[] =>
   settings?.keyboardShortcuts?.recent ?? DEFAULT_SHORTCUTS.recent
 
-const emptyOnboarding: OnboardingState = {
+export const emptyOnboarding: OnboardingState = {
   v: 1,
   startedAt: null,
   dismissedAt: null,

@@ -1,18 +1,13 @@
 import { CornerDownLeft } from 'lucide-react'
-import type { WheelEvent } from 'react'
 import { useUiText } from '../../i18n/language.ts'
 import { choices, controls } from '../../slots/composer.ts'
 import { stopAnswer } from '../../store/regenerate.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
+import { turnSideways } from '../widgets/in-view.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { SendToAll } from './controls/SendToAll.tsx'
 import { useComposer } from './state.ts'
-
-/** Where the row scrolls, a mouse's wheel moves it. */
-function turnSideways({ currentTarget: row, deltaX, deltaY }: WheelEvent): void {
-  if (!deltaX) row.scrollBy({ left: row.matches(':dir(rtl)') ? -deltaY : deltaY })
-}
 
 export function Toolbar() {
   const { chatId, paneIndex, isAnswering, canSend, send } = useComposer()

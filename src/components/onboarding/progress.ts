@@ -1,6 +1,5 @@
 import type { Chat } from '../../../common/chats/chats.ts'
 import { sum } from '../../../common/numbers.ts'
-import type { OnboardingState } from '../../../common/settings.ts'
 import { currentOnboarding } from '../../store/settings.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import type { AppState } from '../../store/state.ts'
@@ -63,11 +62,3 @@ export function computeOnboarding(state: Known): Progress {
   const show = !complete && !dismissedAt && !isUnsure
   return { ...(done as Record<StepId, boolean>), doneCount, complete, show }
 }
-
-export const defaultOnboarding = (now = Date.now()): OnboardingState => ({
-  v: 1,
-  startedAt: now,
-  dismissedAt: null,
-  completedAt: null,
-  steps: {},
-})

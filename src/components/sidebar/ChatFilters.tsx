@@ -1,6 +1,7 @@
-import { useEffect, useMemo, type WheelEvent } from 'react'
+import { useEffect, useMemo } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { Chips, flipped } from '../widgets/fields.tsx'
+import { turnSideways } from '../widgets/in-view.ts'
 import { type ArchiveFilter, tagCounts } from './lists.ts'
 import type { Selection } from './selection.ts'
 
@@ -23,7 +24,7 @@ export function TagFilter({ chosen, onChange }: TagFilterProps) {
   }, [chosen, counts, onChange])
   if (!shown.length) return null
   return (
-    <fieldset className="sidebar-tag-filter" aria-label="Tag filter" onWheel={scrollSideways}>
+    <fieldset className="sidebar-tag-filter" aria-label="Tag filter" onWheel={turnSideways}>
       <Chips
         options={shown.map(([tag, count]) => ({ value: tag, label: `#${tag} ${count}` }))}
         chosen={chosen}
@@ -32,13 +33,6 @@ export function TagFilter({ chosen, onChange }: TagFilterProps) {
       />
     </fieldset>
   )
-}
-
-/** Lets a mouse wheel reach the tags that do not fit: most mice have no other way to them. */
-function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent): void {
-  if (deltaX) return
-  const forward = currentTarget.matches(':dir(rtl)') ? -1 : 1
-  currentTarget.scrollLeft += deltaY * forward
 }
 
 const ARCHIVE_FILTERS: { value: ArchiveFilter; label: string }[] = [
