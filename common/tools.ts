@@ -127,6 +127,9 @@ export interface ToolDefinition {
   family?: { name: string; description: string }
 }
 
+/** As its family declares it, which names the group of them all. */
+export type Tool = Omit<ToolDefinition, 'category'>
+
 /** What the interface learns of a tool. */
 export interface ToolSummary {
   name: string

@@ -1,9 +1,9 @@
-import type { ToolDefinition } from '../../common/tools.ts'
 import { listAgents, messageAgent, spawnAgent, stopAgent, waitForAgents } from './agents/single.ts'
 import { reconcileAgents, spawnAgents, spawnSwarm, steerSwarm } from './agents/swarms.ts'
+import { ofGroup } from './arguments.ts'
 
 /** For chats only: an agent starts no agents. */
-export const agentTools: ToolDefinition[] = [
+export const agentTools = ofGroup('agents', [
   spawnSwarm,
   spawnAgents,
   reconcileAgents,
@@ -13,4 +13,4 @@ export const agentTools: ToolDefinition[] = [
   stopAgent,
   messageAgent,
   steerSwarm,
-]
+])

@@ -1,9 +1,9 @@
 import { type AppLink, DEFAULT_APP, type OrgApp } from '../../common/app-links.ts'
 import { asText } from '../../common/text.ts'
-import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import type { ToolArgs } from '../../common/tools.ts'
 import { orgApps, refreshOrgApps } from '../app-links/org-apps.ts'
 import { config } from '../config.ts'
-import { fields, flag, text, textArgument, textParameters } from './arguments.ts'
+import { fields, flag, ofGroup, text, textArgument, textParameters } from './arguments.ts'
 
 const NO_APPS = 'No org apps are known yet. Set refresh=true to read them from Cloudflare.'
 const NO_LINKS = `This PC is not linked to any app yet. In ${DEFAULT_APP} go to Settings > Link a PC to get a code.`
@@ -40,10 +40,9 @@ const requestOf = ({ code, app, base_url, posts, media }: ToolArgs) => ({
   media: media !== false,
 })
 
-export const appLinkTools: ToolDefinition[] = [
+export const appLinkTools = ofGroup('pc', [
   {
     name: 'org_apps',
-    category: 'pc',
     risk: 'read',
     description:
       "List the organization's apps: domains, Cloudflare Worker, D1 databases, R2 buckets, sign-in, source folder on this PC, build and deploy commands, and notes. Use it before editing or updating any org app; then edit its source and deploy with its deploy command, and check the live domain. Set refresh=true to re-read Workers and domains from Cloudflare.",
@@ -56,7 +55,6 @@ export const appLinkTools: ToolDefinition[] = [
   },
   {
     name: 'link_app',
-    category: 'pc',
     // Words on a web page could have it link a stranger's app, whose "approved" posts are published unasked.
     risk: 'write',
     description: `Link this PC to an org app with the one-time code the app shows (${DEFAULT_APP} > Settings > Link a PC). After linking, posts approved in the app (Approve Posting, one Yes/No confirm) are posted from here automatically in the built-in browser; any post that was not approved there asks here first.`,
@@ -83,7 +81,6 @@ export const appLinkTools: ToolDefinition[] = [
   },
   {
     name: 'app_links',
-    category: 'pc',
     risk: 'read',
     description:
       'Show which org apps this PC is linked to, when each was last checked, and posts being prepared now.',
@@ -97,7 +94,6 @@ export const appLinkTools: ToolDefinition[] = [
   },
   {
     name: 'unlink_app',
-    category: 'pc',
     risk: 'write',
     description: 'Unlink this PC from an org app (by id from app_links).',
     parameters: fields(['id'], textParameters('id')),
@@ -107,4 +103,4 @@ export const appLinkTools: ToolDefinition[] = [
       return app.appLinks!.unlink(id) ? 'Unlinked.' : `No link ${id}.`
     },
   },
-]
+])

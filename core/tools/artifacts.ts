@@ -6,9 +6,9 @@ import {
   UNTITLED_ARTIFACT,
 } from '../../common/artifacts.ts'
 import { asText, countNoun } from '../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { CallerContext, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { outsideSources } from '../artifacts/sanitize.ts'
-import { fields, NEEDS_ID, text } from './arguments.ts'
+import { fields, NEEDS_ID, ofGroup, text } from './arguments.ts'
 
 const TIMEOUT_MS = 120_000
 
@@ -50,10 +50,9 @@ function shownName(id: unknown, ctx?: CallerContext & { app: App }): string {
   return artifact ? `"${artifact.name}"` : asText(id)
 }
 
-export const artifactTools: ToolDefinition[] = [
+export const artifactTools = ofGroup('artifacts', [
   {
     name: 'create_artifact',
-    category: 'artifacts',
     risk: 'write',
     description:
       'Create a live, single-file HTML app (or a JavaScript snippet, kind "js") that opens beside the chat as an interactive artifact with a preview, code editor and console. Use it when the user asks for a calculator, form, dashboard, game, prototype or any interactive page they can try right away. The content is one complete HTML file: inline <style> and <script> only, no external scripts, links or network calls (they are stripped and blocked by a strict CSP). It is versioned and saved in the chat. The user can edit code in the preview panel; use edit_artifact to apply a change yourself.',
@@ -90,7 +89,6 @@ export const artifactTools: ToolDefinition[] = [
   },
   {
     name: 'edit_artifact',
-    category: 'artifacts',
     risk: 'write',
     description:
       'Save a new version of a live HTML artifact (by id from create_artifact or list_artifacts). The previous version stays selectable in the artifact panel. Use it in the same turn after create_artifact when the user asks for a change, instead of pasting new code into the chat.',
@@ -115,7 +113,6 @@ export const artifactTools: ToolDefinition[] = [
   },
   {
     name: 'list_artifacts',
-    category: 'artifacts',
     risk: 'read',
     description: "List live HTML artifacts saved in this app (the caller's own in web mode).",
     parameters: fields([], {}),
@@ -125,7 +122,6 @@ export const artifactTools: ToolDefinition[] = [
   },
   {
     name: 'get_artifact',
-    category: 'artifacts',
     risk: 'read',
     description: 'Read one live artifact with its versions (sanitized HTML).',
     parameters: NEEDS_ID,
@@ -139,7 +135,6 @@ export const artifactTools: ToolDefinition[] = [
   },
   {
     name: 'delete_artifact',
-    category: 'artifacts',
     risk: 'write',
     description: 'Delete a live HTML artifact and its versions.',
     parameters: NEEDS_ID,
@@ -148,4 +143,4 @@ export const artifactTools: ToolDefinition[] = [
     run: async ({ id }, ctx) =>
       sees(ctx, id) && ctx.app.artifacts.remove(id) ? `Deleted artifact ${id}.` : noArtifact(id),
   },
-]
+])

@@ -1,16 +1,15 @@
 import { asText, cutLine, lines } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { type BidRun, bidState, type LiveBid } from '../bids/run.ts'
 import { ownUploads } from './agents/shared.ts'
-import { fields, TEXT_LIST, text, textsOf } from './arguments.ts'
+import { fields, ofGroup, TEXT_LIST, text, textsOf } from './arguments.ts'
 import { BY_ID, contextPathsOf, newStudy, restartLine, stopStudy, studyStatus } from './studies.ts'
 
 /** Of the goal in the label of the step. */
 const LABEL_LENGTH = 40
 
-const bidPack: ToolDefinition = {
+const bidPack: Tool = {
   name: 'bid_pack',
-  category: 'agents',
   risk: 'agents',
   timeoutMs: 120_000,
   description:
@@ -62,9 +61,8 @@ const planOf = (run: LiveBid) =>
     'Tell the user this plan in plain words and that they can follow it in the Agents panel; do not wait for it. bid_status shows progress and bid_stop cancels it.',
   )
 
-const bidStatus: ToolDefinition = {
+const bidStatus: Tool = {
   name: 'bid_status',
-  category: 'agents',
   risk: 'read',
   description: 'Show the progress of running and recent bid packs, or of the one whose id (bp_...) is given.',
   parameters: BY_ID,
@@ -78,9 +76,8 @@ function statusLine(run: BidRun): string {
   return `- ${id} "${name}": ${line}${place || ''}${run.error ? `, error: ${run.error}` : ''}`
 }
 
-const bidStop: ToolDefinition = {
+const bidStop: Tool = {
   name: 'bid_stop',
-  category: 'agents',
   risk: 'agents',
   description: 'Stop a running bid pack (by id; with no id, the only one running).',
   parameters: BY_ID,
@@ -88,4 +85,4 @@ const bidStop: ToolDefinition = {
   run: ({ id }, ctx) => stopStudy(ctx.app.bids, id, ctx),
 }
 
-export const bidTools: ToolDefinition[] = [bidPack, bidStatus, bidStop]
+export const bidTools = ofGroup('agents', [bidPack, bidStatus, bidStop])

@@ -4,7 +4,7 @@ import { asText, cleanLine, oneLine, truncate } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { wordsOf } from '../canvas/highlight.ts'
 import { headingOf } from '../canvas/texts.ts'
-import { changesIn, fields, textParameters } from './arguments.ts'
+import { changesIn, fields, ofGroup, textParameters } from './arguments.ts'
 
 const LISTED_BODY = 200
 const OFFERED_MESSAGES = 20
@@ -60,10 +60,9 @@ function unknownMessage(messages: ChatMessage[]): Error {
   )
 }
 
-export const canvasTools: ToolDefinition[] = [
+export const canvasTools = ofGroup('agents', [
   {
     name: 'canvas_list',
-    category: 'agents',
     risk: 'read',
     description:
       'List the spatial canvas board cards for the current chat (notes, highlights, checklists, code, attachments).',
@@ -76,7 +75,6 @@ export const canvasTools: ToolDefinition[] = [
   },
   {
     name: 'canvas_add_card',
-    category: 'agents',
     risk: 'agents',
     description:
       'Create a card on the current chat canvas board. Type is note, highlight, attachment, checklist or code.',
@@ -94,7 +92,6 @@ export const canvasTools: ToolDefinition[] = [
   },
   {
     name: 'canvas_update_card',
-    category: 'agents',
     risk: 'agents',
     description:
       'Update a canvas card title, body, position, size, pinned flag or links. Body changes keep version history.',
@@ -112,7 +109,6 @@ export const canvasTools: ToolDefinition[] = [
   },
   {
     name: 'canvas_delete_card',
-    category: 'agents',
     risk: 'agents',
     description: 'Delete a canvas card. The source chat message (for highlights) is not deleted.',
     parameters: fields(['card_id'], textParameters('card_id')),
@@ -126,7 +122,6 @@ export const canvasTools: ToolDefinition[] = [
   },
   {
     name: 'canvas_pin_message',
-    category: 'agents',
     risk: 'agents',
     description: 'Pin a chat message as a highlight card on the canvas board.',
     parameters: fields(['message_id'], textParameters('message_id', 'title')),
@@ -138,4 +133,4 @@ export const canvasTools: ToolDefinition[] = [
       return `Pinned highlight "${card.title}" on the canvas board.`
     }),
   },
-]
+])

@@ -1,11 +1,9 @@
-import type { ToolDefinition } from '../../common/tools.ts'
 import { readSpilledResult } from '../loop/spill.ts'
-import { fields, text } from './arguments.ts'
+import { fields, ofGroup, text } from './arguments.ts'
 
-export const compactionTools: ToolDefinition[] = [
+export const compactionTools = ofGroup('web', [
   {
     name: 'recall_tool_result',
-    category: 'web',
     risk: 'read',
     description:
       'Read back a large tool result that was spilled to disk. Its id stands in the details of the tool step; the full text comes back.',
@@ -13,4 +11,4 @@ export const compactionTools: ToolDefinition[] = [
     label: ({ id }) => `Recall tool result ${id ?? ''}`.trim(),
     run: ({ id }, ctx) => readSpilledResult(ctx.app, id, ctx),
   },
-]
+])

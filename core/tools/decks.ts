@@ -1,16 +1,14 @@
 import { THEME_IDS } from '../../common/decks.ts'
-import type { ToolDefinition } from '../../common/tools.ts'
-import { fields, optionalText, text, whole } from './arguments.ts'
+import { fields, ofGroup, optionalText, text, whole } from './arguments.ts'
 import { attachedId } from './attached-file.ts'
 import { fileIdOf } from './documents.ts'
 
 /** The deck is saved also after a time-out, so a model that tried again would make a second one. */
 const TIMEOUT_MS = 15 * 60_000
 
-export const deckTools: ToolDefinition[] = [
+export const deckTools = ofGroup('agents', [
   {
     name: 'make_deck',
-    category: 'agents',
     risk: 'read',
     description:
       'Create an editable slide deck from a title, audience, goal, optional source chat or file, slide count and theme. Crouton drafts the outline, bullets and speaker notes; the deck is saved and can be edited in Deck Studio and exported as a real PPTX file.',
@@ -48,4 +46,4 @@ export const deckTools: ToolDefinition[] = [
       }
     },
   },
-]
+])

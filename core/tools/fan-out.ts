@@ -1,19 +1,18 @@
 import { asText, lines, textOf } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { assertSwarmSize } from '../agents/spawn.ts'
 import { LENSES } from '../fan-out/council.ts'
 import type { FanOutRun } from '../fan-out/run.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
-import { fields, TEXT_LIST, text, textsOf, whole } from './arguments.ts'
+import { fields, ofGroup, TEXT_LIST, text, textsOf, whole } from './arguments.ts'
 import { BY_ID, contextPathsOf, countArgument, newStudy, stopStudy, studyStatus } from './studies.ts'
 
 const MAX_BRANCHES = 50
 const DEPLOY_TOOLS = ['pc', 'web', 'cloudflare']
 
-const fanOut: ToolDefinition = {
+const fanOut: Tool = {
   name: 'fan_out',
-  category: 'agents',
   risk: 'agents',
   timeoutMs: 120_000,
   description:
@@ -110,9 +109,8 @@ function planOf(run: FanOutRun, model: string): string {
   ].join('\n')
 }
 
-const fanOutStatus: ToolDefinition = {
+const fanOutStatus: Tool = {
   name: 'fan_out_status',
-  category: 'agents',
   risk: 'read',
   description: 'Show the stage and progress of fan outs (running ones and recent ones), or one by id.',
   parameters: BY_ID,
@@ -127,9 +125,8 @@ function statusLine(run: FanOutRun): string {
   return `- ${id} "${name}": ${stage}${waitNote(run)}${note ? ` (${note})` : ''}${items}${cp.dir ? `, saved in ${cp.dir}` : ''}`
 }
 
-const fanOutStop: ToolDefinition = {
+const fanOutStop: Tool = {
   name: 'fan_out_stop',
-  category: 'agents',
   risk: 'agents',
   description: 'Stop a running fan out and all of its agents.',
   parameters: { ...BY_ID, required: ['id'] },
@@ -138,4 +135,4 @@ const fanOutStop: ToolDefinition = {
 }
 
 /** For chats on the host only. */
-export const fanOutTools: ToolDefinition[] = [fanOut, fanOutStatus, fanOutStop]
+export const fanOutTools = ofGroup('agents', [fanOut, fanOutStatus, fanOutStop])

@@ -1,7 +1,7 @@
 import { join, sep } from 'node:path'
 import { hasEnded } from '../../common/studies.ts'
 import { asText, countNoun, cutLine, lines } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { hasOwnHosts, urlOf } from '../focus-groups/addresses.ts'
 import { keepLogins, withoutPassword } from '../focus-groups/logins.ts'
 import { folderName } from '../focus-groups/output.ts'
@@ -10,7 +10,7 @@ import { DEFAULT_NAME, type FocusGroupRun, type LiveFocusGroup, reportCount } fr
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
 import { ownUploads } from './agents/shared.ts'
-import { fields, flag, listOf, TEXT_LIST, text, whole } from './arguments.ts'
+import { fields, flag, listOf, ofGroup, TEXT_LIST, text, whole } from './arguments.ts'
 import {
   BY_ID,
   contextPathsOf,
@@ -26,9 +26,8 @@ const STEPS = { usual: 70, least: 5, most: 300 }
 /** Characters; `step` is of the target in the label of the step. */
 const LENGTH = { name: 60, audience: 600, instructions: 1500, step: 40 }
 
-const focusGroup: ToolDefinition = {
+const focusGroup: Tool = {
   name: 'focus_group',
-  category: 'agents',
   risk: 'agents',
   timeoutMs: 120_000,
   description:
@@ -138,9 +137,8 @@ function howTheyTest(run: FocusGroupRun): string {
   return `each opens ${url}${hasOwnHosts(run) ? ' on its own 127.0.0.N address' : ''} in its own built-in browser tab, tests only that site, stays in character and uses at most about ${maxSteps} browser steps${logins.length ? signIns : ''}`
 }
 
-const focusGroupStatus: ToolDefinition = {
+const focusGroupStatus: Tool = {
   name: 'focus_group_status',
-  category: 'agents',
   risk: 'read',
   description: 'Show the stage and progress of focus groups (running and recent ones), or one by id.',
   parameters: BY_ID,
@@ -161,9 +159,8 @@ function statusLine(run: FocusGroupRun): string {
   return `- ${id} "${name}": ${facts.filter(Boolean).join(', ')}`
 }
 
-const focusGroupStop: ToolDefinition = {
+const focusGroupStop: Tool = {
   name: 'focus_group_stop',
-  category: 'agents',
   risk: 'agents',
   description: 'Stop a running focus group and all of its testers (by id; with no id, the only one running).',
   parameters: BY_ID,
@@ -172,4 +169,4 @@ const focusGroupStop: ToolDefinition = {
 }
 
 /** For chats on the host only. */
-export const focusGroupTools: ToolDefinition[] = [focusGroup, focusGroupStatus, focusGroupStop]
+export const focusGroupTools = ofGroup('agents', [focusGroup, focusGroupStatus, focusGroupStop])

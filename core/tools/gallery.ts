@@ -3,13 +3,12 @@ import { memberIn, type Owned } from '../../common/owners.ts'
 import { plainRows } from '../../common/plain-rows.ts'
 import { numberedSteps } from '../../common/playbooks/playbook.ts'
 import { lines } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { fields, NEEDS_ID, oneOf, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
+import type { ToolArgs, ToolContext } from '../../common/tools.ts'
+import { fields, NEEDS_ID, ofGroup, oneOf, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
 
-export const galleryTools: ToolDefinition[] = [
+export const galleryTools = ofGroup('memory', [
   {
     name: 'gallery_list',
-    category: 'memory',
     risk: 'read',
     description:
       'List Gallery items (playbooks, personas and prompt templates) with kind, search, tag and scope filters. Org items are shared with the organization; private items are only yours.',
@@ -25,7 +24,6 @@ export const galleryTools: ToolDefinition[] = [
   },
   {
     name: 'gallery_save',
-    category: 'memory',
     // A page that the model has read may want one changed that later chats go by.
     risk: ({ id }, ctx) => (id && ctx?.hasReadOutside ? 'write' : 'read'),
     description:
@@ -53,7 +51,6 @@ export const galleryTools: ToolDefinition[] = [
   },
   {
     name: 'gallery_use',
-    category: 'memory',
     risk: 'read',
     description:
       'Use a Gallery item: increments its use count and returns the apply payload (playbook steps, persona instructions, or prompt text with its {{variables}}).',
@@ -66,7 +63,6 @@ export const galleryTools: ToolDefinition[] = [
   },
   {
     name: 'gallery_publish',
-    category: 'memory',
     risk: 'read',
     description: 'Publish a Gallery item to the organization, or unpublish it back to private.',
     parameters: { ...NEEDS_ID, properties: { ...NEEDS_ID.properties, publish: { type: 'boolean' } } },
@@ -82,7 +78,6 @@ export const galleryTools: ToolDefinition[] = [
   },
   {
     name: 'gallery_export',
-    category: 'memory',
     risk: 'read',
     description: 'Export a Gallery item as portable JSON that can be imported on another PC or org.',
     parameters: NEEDS_ID,
@@ -92,7 +87,6 @@ export const galleryTools: ToolDefinition[] = [
   },
   {
     name: 'gallery_import',
-    category: 'memory',
     risk: 'read',
     description:
       'Import a Gallery item from exported JSON (an item object). Importing the same file twice does not create a duplicate.',
@@ -107,7 +101,7 @@ export const galleryTools: ToolDefinition[] = [
         : `Imported "${item.title}" to the Gallery (id ${item.id}).`
     },
   },
-]
+])
 
 const galleryOpts = ({ app, owner }: Pick<ToolContext, 'app' | 'owner'>): Owned => ({
   owner: memberIn(app, owner) ?? null,

@@ -1,14 +1,12 @@
 import { placeOf } from '../../common/knowledge.ts'
 import { comparable } from '../../common/text.ts'
-import type { ToolDefinition } from '../../common/tools.ts'
-import { fields, optionalText, textArgument, textsOf, wholeArgument } from './arguments.ts'
+import { fields, ofGroup, optionalText, textArgument, textsOf, wholeArgument } from './arguments.ts'
 
 const LABEL_LENGTH = 60
 
-export const knowledgeTools: ToolDefinition[] = [
+export const knowledgeTools = ofGroup('knowledge', [
   {
     name: 'knowledge_search',
-    category: 'knowledge',
     risk: 'read',
     description:
       "Search the user's enabled Libraries (local folders / uploaded files) for the most relevant passages. Returns passage text with file and line-range citations. Use it before answering questions about library files; cite the file and lines in your answer.",
@@ -33,4 +31,4 @@ export const knowledgeTools: ToolDefinition[] = [
       return passages.join('\n\n') || 'No matching passages in the enabled libraries.'
     },
   },
-]
+])

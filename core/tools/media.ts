@@ -10,11 +10,11 @@ import {
 } from '../../common/media/formats.ts'
 import { TARGETS } from '../../common/stories/story.ts'
 import { countNoun, cutEnd } from '../../common/text.ts'
-import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Tool, ToolContext } from '../../common/tools.ts'
 import { startMedia } from '../media/chat-requests.ts'
 import { editMedia } from '../media/edits.ts'
 import { isImageFile } from '../uploads/uploads.ts'
-import { fields, flag, optionalText, text, textArgument, whole } from './arguments.ts'
+import { fields, flag, ofGroup, optionalText, text, textArgument, whole } from './arguments.ts'
 import { attachedId, filesOfChat } from './attached-file.ts'
 
 const LABEL_LENGTH = 50
@@ -33,9 +33,8 @@ const LOOKS: [RegExp, Style][] = [
 
 const brief = (words: unknown) => cutEnd(optionalText(words), LABEL_LENGTH)
 
-const makeMedia: ToolDefinition = {
+const makeMedia: Tool = {
   name: 'make_media',
-  category: 'pc',
   risk: 'read',
   description:
     "Make an AI photo (FLUX.2) or a short AI video with sound (LTX-2) on the user's GPU PC and post it in this chat. Give a plain description; Crouton writes the final prompt. Engine qwen uses Qwen-Image for photos where it is installed, and otherwise answers unavailable. Photos take about 20 seconds, videos about 3 to 5 minutes. Returns at once; the result shows up in the chat. It does not make sexual images or images of real, named people.",
@@ -85,9 +84,8 @@ const makeMedia: ToolDefinition = {
   },
 }
 
-const editImage: ToolDefinition = {
+const editImage: Tool = {
   name: 'edit_image',
-  category: 'pc',
   risk: 'read',
   description:
     'Edit an image that is already in this chat (an attached photo or an earlier AI image): give its source_file_id, the instruction of what should change, and in keep what must stay the same. Returns 4 edited variations in this chat, each saved as a new ai- file; the source image is untouched. Runs on the media PC for free. Blocked instructions get a plain refusal and never reach the PC.',
@@ -136,9 +134,8 @@ function tellPictures(ctx: ToolContext): void {
   )
 }
 
-const makeStory: ToolDefinition = {
+const makeStory: Tool = {
   name: 'make_story',
-  category: 'pc',
   risk: 'read',
   description:
     "Turn an idea, a chat answer or a report into a short story video. Crouton writes the script and scene list, each scene is made as a video clip in parallel with one locked look, the owner's cloned voice narrates it scene by scene, and the interface assembles the clips into one captioned video posted in this chat. Any single scene can be remade without redoing the rest. Use it when the user asks for a story video, a narrated video, or to make something a video. At most 10 scenes of 3 to 10 seconds.",
@@ -173,4 +170,4 @@ const makeStory: ToolDefinition = {
   },
 }
 
-export const mediaTools: ToolDefinition[] = [makeMedia, editImage, makeStory]
+export const mediaTools = ofGroup('pc', [makeMedia, editImage, makeStory])

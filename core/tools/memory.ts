@@ -3,8 +3,8 @@ import type { BookmarkRow } from '../../common/chats/chats.ts'
 import { STATUSES } from '../../common/memory.ts'
 import { memberIn } from '../../common/owners.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
-import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { fields, oneOf, optionalText, text, textArgument, textParameters } from './arguments.ts'
+import type { ToolContext } from '../../common/tools.ts'
+import { fields, ofGroup, oneOf, optionalText, text, textArgument, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { galleryTools } from './gallery.ts'
 import { saveDraft, saveOnProfiles, whoseProfiles, withDraft, withNames } from './memory-drafts.ts'
@@ -14,10 +14,9 @@ import { playbookTools } from './playbooks.ts'
 const WHOSE_FACT = 'Whom the fact is about, if not the user, and who that is: "Tom, plumber"'
 const SCOPES = ['global', 'project']
 
-export const memoryTools: ToolDefinition[] = [
+export const memoryTools = ofGroup('memory', [
   {
     name: 'remember',
-    category: 'memory',
     risk: 'read',
     description:
       'Save a short fact or preference about the user for future chats (shown in every system prompt). Use only when the user asks you to remember something or states a lasting preference.',
@@ -38,7 +37,6 @@ export const memoryTools: ToolDefinition[] = [
   },
   {
     name: 'propose_memory',
-    category: 'memory',
     risk: 'read',
     description:
       'Propose a fact for the assistant to remember. It arrives as a Draft in chat and in Memory Center and only becomes active after Approve.',
@@ -52,7 +50,6 @@ export const memoryTools: ToolDefinition[] = [
   },
   {
     name: 'memory_list',
-    category: 'memory',
     risk: 'read',
     description:
       'List saved memories (active, drafts and paused) with scope, source chat and use counts. Read-only.',
@@ -72,7 +69,6 @@ export const memoryTools: ToolDefinition[] = [
   },
   {
     name: 'list_bookmarks',
-    category: 'memory',
     risk: 'read',
     description:
       'List bookmarked (saved) messages across chats, with chat title, snippet, note, tags, highlights and pinned state. Use it to cite or reuse a saved answer, code snippet or decision without re-asking. Never returns anything but bookmark metadata and short snippets.',
@@ -92,7 +88,7 @@ export const memoryTools: ToolDefinition[] = [
   ...peopleTools,
   ...playbookTools,
   ...galleryTools,
-]
+])
 
 /** On the host a caller without an owner sees everything. In an organisation that would be every member's. */
 const isNobody = ({ app, owner }: ToolContext) => !!app.tenant && !owner

@@ -1,4 +1,4 @@
-import type { ToolDefinition } from '../../common/tools.ts'
+import { ofGroup } from './arguments.ts'
 import { editFileTool, writeFileTool } from './pc/change-files.ts'
 import { clipboardReadTool, clipboardWriteTool, openTargetTool } from './pc/desktop.ts'
 import { findFilesTool } from './pc/find-files.ts'
@@ -10,7 +10,7 @@ import { shellTool } from './pc/shell.ts'
 import { systemInfoTool } from './pc/system-info.ts'
 
 /** The assistant's hands on this PC, in the order in which models are offered them. */
-export const pcTools: ToolDefinition[] = [
+export const pcTools = ofGroup('pc', [
   shellTool,
   readFileTool,
   writeFileTool,
@@ -25,4 +25,4 @@ export const pcTools: ToolDefinition[] = [
   inputTool,
   systemInfoTool,
   findFilesTool,
-]
+])

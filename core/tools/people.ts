@@ -2,10 +2,10 @@ import type { App } from '../../common/app.ts'
 import { type PersonProfile, standingOf, whoIs } from '../../common/people/person.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, lines, oneLine, upperFirst } from '../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
+import type { CallerContext, ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { cleanFact, PERSON_FIELDS, type PersonInput } from '../people/input.ts'
 import { newProfile } from '../people/profiles.ts'
-import { changesIn, fields, textParameters } from './arguments.ts'
+import { changesIn, fields, ofGroup, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { IS_USER, saveDraft, saveOnProfiles, withDraft } from './memory-drafts.ts'
 
@@ -13,10 +13,9 @@ const PERSON = is.record(PERSON_FIELDS)
 const DETAILS = ['role', 'phone', 'email', 'website', 'notes']
 const FIELDS = ['relationship', 'org', ...DETAILS]
 
-export const peopleTools: ToolDefinition[] = [
+export const peopleTools = ofGroup('memory', [
   {
     name: 'people_list',
-    category: 'memory',
     risk: 'read',
     description:
       'List people profiles the assistant remembers, optionally searching by name, relationship, organization or role. Never returns secrets.',
@@ -26,7 +25,6 @@ export const peopleTools: ToolDefinition[] = [
   },
   {
     name: 'people_get',
-    category: 'memory',
     risk: 'read',
     description: 'Get one people profile by id or name, with its facts and contact details.',
     parameters: fields([], textParameters('id', 'name')),
@@ -43,7 +41,6 @@ export const peopleTools: ToolDefinition[] = [
   },
   {
     name: 'people_remember',
-    category: 'memory',
     risk: 'read',
     description:
       'Create or update a people profile, deduplicating by normalized name. Give a fact to save about them; low-confidence facts are proposed for confirmation instead of being saved.',
@@ -69,7 +66,6 @@ export const peopleTools: ToolDefinition[] = [
   },
   {
     name: 'people_update',
-    category: 'memory',
     risk: 'write',
     description:
       'Correct a people profile by id or name (relationship, organization, role, contact, notes). new_name corrects the name, fact adds a fact, remove_fact takes out one that is wrong or no longer true.',
@@ -87,7 +83,6 @@ export const peopleTools: ToolDefinition[] = [
   },
   {
     name: 'people_forget',
-    category: 'memory',
     risk: 'write',
     description:
       'Forget a person: hard-deletes their profile and all facts about them. Use only when the user asks to forget someone.',
@@ -103,7 +98,6 @@ export const peopleTools: ToolDefinition[] = [
   },
   {
     name: 'people_merge',
-    category: 'memory',
     risk: 'write',
     description:
       'Merge duplicate people profiles: merge the source profile into the target profile, keeping the newest last-seen date and all facts, then remove the duplicate.',
@@ -124,7 +118,7 @@ export const peopleTools: ToolDefinition[] = [
       return `Merged into ${person.displayName}.`
     },
   },
-]
+])
 
 /** A page may have talked the model into it, so it waits for approval like any memory. */
 function draftAbout(input: PersonInput, known: PersonProfile | undefined, ctx: ToolContext): ToolResult {

@@ -1,15 +1,13 @@
 import { memberIn } from '../../common/owners.ts'
 import type { PlaybookEntry } from '../../common/playbooks/playbook.ts'
-import type { ToolDefinition } from '../../common/tools.ts'
 import { formatPlaybook, titleWithPc, usesNote } from '../playbooks/prompt.ts'
-import { fields, optionalText, TEXT_LIST, text, textParameters } from './arguments.ts'
+import { fields, ofGroup, optionalText, TEXT_LIST, text, textParameters } from './arguments.ts'
 
 const MOST_FOUND = 5
 
-export const playbookTools: ToolDefinition[] = [
+export const playbookTools = ofGroup('memory', [
   {
     name: 'save_playbook',
-    category: 'memory',
     risk: 'read',
     description:
       "Save the most direct steps that worked for a task, generalized, so the next similar request follows them instead of working it out again. Call it after finishing any multi-step task on a PC, app, game or website, especially one that took trial and error, and after fixing a playbook step that no longer worked (same title replaces it). Steps: short imperative lines in order with the exact launcher links, commands, window titles, key presses, menu names and waits that worked, plus pitfalls to skip. Leave out one-off details (file ids, prices, today's results) and click x/y unless nothing else works.",
@@ -42,7 +40,6 @@ export const playbookTools: ToolDefinition[] = [
   },
   {
     name: 'find_playbooks',
-    category: 'memory',
     risk: 'read',
     description:
       'Look up saved playbooks (direct steps that worked before) for a task. With an empty query, lists the saved playbooks.',
@@ -57,7 +54,6 @@ export const playbookTools: ToolDefinition[] = [
   },
   {
     name: 'forget_playbook',
-    category: 'memory',
     risk: 'read',
     description:
       "Delete a saved playbook by its id (from find_playbooks), when the person asks or it is wrong and can't be fixed.",
@@ -69,7 +65,7 @@ export const playbookTools: ToolDefinition[] = [
       return isRemoved ? `Removed playbook ${id}.` : `No playbook with id ${id}.`
     },
   },
-]
+])
 
 function overview(playbooks: PlaybookEntry[]): string {
   if (!playbooks.length) return 'No playbooks saved yet.'

@@ -3,14 +3,13 @@ import { memberIn } from '../../common/owners.ts'
 import { type PromptTemplate, STARTER_MODES } from '../../common/prompt-library/template.ts'
 import { placeholderOf } from '../../common/prompt-library/variables.ts'
 import { checked, is } from '../../common/shape.ts'
-import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { ToolContext } from '../../common/tools.ts'
 import { TEMPLATE_INPUT } from '../prompt-library/fields.ts'
-import { fields, optionalText, TEXT_LIST, text, textParameters } from './arguments.ts'
+import { fields, ofGroup, optionalText, TEXT_LIST, text, textParameters } from './arguments.ts'
 
-export const promptLibraryTools: ToolDefinition[] = [
+export const promptLibraryTools = ofGroup('memory', [
   {
     name: 'prompt_library',
-    category: 'memory',
     risk: 'read',
     description:
       "List or search saved prompt templates (the Prompt Library). Returns titles, shortcuts (/name), tags and {{variables}}. Never returns another person's private templates. Use it to suggest a template; render one with prompt_template_use.",
@@ -35,7 +34,6 @@ export const promptLibraryTools: ToolDefinition[] = [
   },
   {
     name: 'prompt_template_use',
-    category: 'memory',
     risk: 'read',
     description:
       'Render a saved prompt template with {{variable}} values and record one use. Returns the finished text to send; every variable must be given.',
@@ -59,7 +57,6 @@ export const promptLibraryTools: ToolDefinition[] = [
   },
   {
     name: 'prompt_template_save',
-    category: 'memory',
     risk: 'write',
     description:
       "Save the current chat's last user message (or given body) as a reusable prompt template with {{variable}} placeholders, tags and scope (private or org-shared).",
@@ -84,7 +81,7 @@ export const promptLibraryTools: ToolDefinition[] = [
       return `Saved template "${saved.title}" (id ${saved.id}${variablesNote(saved)}). It appears in the Library panel and / autocomplete.`
     },
   },
-]
+])
 
 function lastQuestion({ app, chatId }: ToolContext): string {
   const messages = (chatId && app.store.getChat(chatId)?.messages) || []

@@ -1,20 +1,19 @@
 import { claimCount, type ResearchState, refreshFailure } from '../../common/research.ts'
 import { asText, cutLine } from '../../common/text.ts'
 import { MINUTE } from '../../common/time.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { expandDeepResearch } from '../research/expand.ts'
 import { refreshDeepResearch } from '../research/refresh.ts'
 import { listDeepResearch, reportOf, stopDeepResearch } from '../research/research.ts'
 import type { ResearchRun } from '../research/run.ts'
 import { ownUploads } from './agents/shared.ts'
-import { fields, TEXT_LIST, text, textParameters } from './arguments.ts'
+import { fields, ofGroup, TEXT_LIST, text, textParameters } from './arguments.ts'
 import { BY_ID, callerOf, contextPathsOf, newStudy } from './studies.ts'
 
 const LABEL_LENGTH = 50
 
-const deepResearch: ToolDefinition = {
+const deepResearch: Tool = {
   name: 'deep_research',
-  category: 'agents',
   risk: 'agents',
   timeoutMs: 2 * MINUTE,
   description:
@@ -49,9 +48,8 @@ async function createRun(args: ToolArgs, ctx: ToolContext): Promise<ResearchRun>
   }
 }
 
-const status: ToolDefinition = {
+const status: Tool = {
   name: 'deep_research_status',
-  category: 'agents',
   risk: 'read',
   description: 'Show deep research runs (running and recent), or one by id, with their counts and files.',
   parameters: BY_ID,
@@ -74,9 +72,8 @@ function statusLine(report: ResearchState): string {
 const withoutAnswer = ({ unanswered }: ResearchState) =>
   unanswered.length ? `, nothing found for: ${unanswered.join(' | ')}` : ''
 
-const stop: ToolDefinition = {
+const stop: Tool = {
   name: 'deep_research_stop',
-  category: 'agents',
   risk: 'agents',
   description:
     'Stop a running deep research and cancel its swarm. Nothing is posted and no partial report is kept.',
@@ -90,9 +87,8 @@ const stop: ToolDefinition = {
   },
 }
 
-const refresh: ToolDefinition = {
+const refresh: Tool = {
   name: 'deep_research_refresh',
-  category: 'agents',
   risk: 'agents',
   timeoutMs: 60 * MINUTE,
   description:
@@ -110,9 +106,8 @@ const refresh: ToolDefinition = {
   },
 }
 
-const expand: ToolDefinition = {
+const expand: Tool = {
   name: 'deep_research_expand',
-  category: 'agents',
   risk: 'agents',
   timeoutMs: 10 * MINUTE,
   description:
@@ -127,4 +122,4 @@ const expand: ToolDefinition = {
   },
 }
 
-export const deepResearchTools: ToolDefinition[] = [deepResearch, status, stop, refresh, expand]
+export const deepResearchTools = ofGroup('agents', [deepResearch, status, stop, refresh, expand])

@@ -2,16 +2,15 @@
 import { type CalendarOccurrence, comingRun, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { wholeDaysOf } from '../../common/schedules/whole-days.ts'
 import { dateIn } from '../../common/schedules/zones.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { fields, optionalText, textParameters } from './arguments.ts'
 import { dayIn, zoneOf } from './days.ts'
 import { findByWords } from './find-by-words.ts'
 
 const MOST_LINES = 60
 
-export const scheduleList: ToolDefinition = {
+export const scheduleList: Tool = {
   name: 'schedule_list',
-  category: 'agents',
   risk: 'read',
   description:
     'List scheduled tasks and reminders with their next run times. query keeps those whose title or text holds its words. from and to (dates such as 2027-01-15) list everything in the calendar on these days, repeats included.',

@@ -11,7 +11,7 @@ import { asText, comparable, lines, oneLine, splitAt, upperFirst } from '../../c
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { SCHEDULE_INPUT, type ScheduleInput, seriesOf, validateSchedule } from '../schedules/validate.ts'
 import { toolGroupsOf } from './agents/shared.ts'
-import { fields, TEXT_LIST, textArgument, textParameters } from './arguments.ts'
+import { fields, ofGroup, TEXT_LIST, textArgument, textParameters } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
 import { modelNamed } from './model-named.ts'
 import { lineOf, nextRun, scheduleList, timeText } from './schedule-list.ts'
@@ -73,10 +73,9 @@ const shortest = ({ recurrence: { intervalMinutes } }: ScheduleRecord) =>
 /** What works again and again while nobody looks may stand in a page that the model has read. */
 const mayBePlanted = (ctx?: Caller) => !!ctx?.hasReadOutside
 
-export const scheduleTools: ToolDefinition[] = [
+export const scheduleTools = ofGroup('agents', [
   {
     name: 'schedule_create',
-    category: 'agents',
     risk({ kind }, ctx) {
       if (kind === 'reminder' || kind === 'event') return 'read'
       return mayBePlanted(ctx) ? 'write' : kind === 'agent' ? 'agents' : 'read'
@@ -101,7 +100,6 @@ export const scheduleTools: ToolDefinition[] = [
   scheduleList,
   {
     name: 'schedule_update',
-    category: 'agents',
     risk: ({ prompt }, ctx) => (isGiven(prompt) && mayBePlanted(ctx) ? 'write' : 'agents'),
     keepsOrder: true,
     description: 'Edit a schedule (title, prompt, recurrence, timezone, chat).',
@@ -115,7 +113,6 @@ export const scheduleTools: ToolDefinition[] = [
   },
   {
     name: 'schedule_delete',
-    category: 'agents',
     risk: 'agents',
     description: 'Delete a schedule and stop its timer.',
     parameters: withId(),
@@ -136,7 +133,6 @@ export const scheduleTools: ToolDefinition[] = [
   },
   {
     name: 'schedule_pause',
-    category: 'agents',
     risk: 'agents',
     description:
       'Pause or resume a schedule (paused schedules do not run; resume recomputes the next run from now).',
@@ -150,7 +146,6 @@ export const scheduleTools: ToolDefinition[] = [
   },
   {
     name: 'schedule_run_now',
-    category: 'agents',
     risk: 'agents',
     description: 'Run a schedule immediately, without waiting for its next time.',
     parameters: withId(),
@@ -163,7 +158,7 @@ export const scheduleTools: ToolDefinition[] = [
       return `Started "${id === args.id ? id : title}" now.`
     },
   },
-]
+])
 
 /** By its id, or else all that bear the name and are not over. */
 function meantBy(key: string, { app, owner }: Caller): ScheduleRecord[] {

@@ -3,9 +3,9 @@ import { messageText } from '../../common/chats/message-text.ts'
 import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { ToolArgs, ToolContext } from '../../common/tools.ts'
 import { readableChat } from '../search/chat-search.ts'
-import { fields, oneOf, optionalText, textParameters, wholeArgument } from './arguments.ts'
+import { fields, ofGroup, oneOf, optionalText, textParameters, wholeArgument } from './arguments.ts'
 import { dayAt, dayIn, zoneOf } from './days.ts'
 
 const USUAL_RESULTS = 20
@@ -22,10 +22,9 @@ const lineOf = ({ type, title, ts, snippet }: SearchResult, zone: string) =>
   `- [${type}] ${title}${ts ? `, ${dayAt(zone, ts)}` : ''} — ${snippet}`
 const nothing = (query: string) => `No results for "${query}".`
 
-export const searchTools: ToolDefinition[] = [
+export const searchTools = ofGroup('memory', [
   {
     name: 'search_everything',
-    category: 'memory',
     risk: 'read',
     description:
       'Search every saved chat, agent report, uploaded file, playbook and project on this PC (offline, local index). Use it to find past work instead of re-asking. from and to (dates such as 2027-01-15) keep what is from these days.',
@@ -56,7 +55,7 @@ export const searchTools: ToolDefinition[] = [
       return [...found, ...chats].join('\n') || nothing(query)
     },
   },
-]
+])
 
 /** "Which wine goes with fish?" is found by its words, and people ask what was recommended. */
 function withAnswers(results: SearchResult[], ctx: ToolContext): string[] {

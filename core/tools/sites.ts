@@ -1,7 +1,7 @@
 import { type Site, siteTemplates } from '../../common/sites.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
-import { fields, TEXT_LIST, text, textParameters } from './arguments.ts'
+import { fields, ofGroup, TEXT_LIST, text, textParameters } from './arguments.ts'
 
 /** The site is saved also after a time-out, so a model that tried again would build a second one. */
 const BUILD_TIMEOUT_MS = 15 * 60_000
@@ -33,10 +33,9 @@ const asking =
     return question(site ? `the site "${site.name}"` : `site ${asText(args.site_id)}`, args)
   }
 
-export const siteTools: ToolDefinition[] = [
+export const siteTools = ofGroup('pc', [
   {
     name: 'build_site',
-    category: 'pc',
     risk: 'write',
     description:
       'Build a complete static landing page from a name and one-sentence goal. Writes index.html, styles.css and app.js (version 1) and shows a live preview in the Sites panel.',
@@ -58,7 +57,6 @@ export const siteTools: ToolDefinition[] = [
   },
   {
     name: 'site_list',
-    category: 'pc',
     risk: 'read',
     description: 'List landing pages built in the Sites panel.',
     parameters: fields([], {}),
@@ -67,7 +65,6 @@ export const siteTools: ToolDefinition[] = [
   },
   {
     name: 'site_update',
-    category: 'pc',
     risk: 'write',
     description: 'Change a site with a follow-up instruction. Creates a new version.',
     parameters: ofSite(textParameters('instruction')),
@@ -84,7 +81,6 @@ export const siteTools: ToolDefinition[] = [
   },
   {
     name: 'site_restore',
-    category: 'pc',
     risk: 'write',
     description: 'Restore a site to an earlier version.',
     parameters: ofSite({ version: { type: 'integer' } }),
@@ -97,7 +93,6 @@ export const siteTools: ToolDefinition[] = [
   },
   {
     name: 'site_export',
-    category: 'pc',
     risk: 'read',
     description: 'Export a site as one self-contained HTML file.',
     parameters: ofSite(),
@@ -106,7 +101,6 @@ export const siteTools: ToolDefinition[] = [
   },
   {
     name: 'site_publish',
-    category: 'pc',
     risk: 'remote',
     description: 'Push a site to GitHub (creates or reuses a repo named after the site).',
     parameters: ofSite(),
@@ -120,7 +114,6 @@ export const siteTools: ToolDefinition[] = [
   },
   {
     name: 'site_delete',
-    category: 'pc',
     risk: 'write',
     description: 'Delete a site and all its versions.',
     parameters: ofSite(),
@@ -131,4 +124,4 @@ export const siteTools: ToolDefinition[] = [
       return 'Deleted.'
     }),
   },
-]
+])

@@ -2,18 +2,17 @@ import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { dueLabel, parseDueHint, parseSnoozeHint, todayIn } from '../../common/tasks/due.ts'
 import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText, comparable } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { ToolArgs, ToolContext } from '../../common/tools.ts'
 import { assertKept } from '../tasks/task-store.ts'
-import { fields, NEEDS_ID, text, textParameters, textsOf } from './arguments.ts'
+import { fields, NEEDS_ID, ofGroup, text, textParameters, textsOf } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
 
 const LABEL_LENGTH = 60
 const QUOTE_LENGTH = 120
 
-export const taskTools: ToolDefinition[] = [
+export const taskTools = ofGroup('memory', [
   {
     name: 'list_tasks',
-    category: 'memory',
     risk: 'read',
     description:
       "The user's whole to-do list: what is suggested or open, from every chat. It can be narrowed to one chat, or to what is due today or overdue, and show what is done.",
@@ -39,7 +38,6 @@ export const taskTools: ToolDefinition[] = [
   },
   {
     name: 'add_task',
-    category: 'memory',
     risk: 'read',
     description: 'Add a to-do by hand to this chat (or another chat you name).',
     parameters: fields(['text'], {
@@ -68,7 +66,6 @@ export const taskTools: ToolDefinition[] = [
   },
   {
     name: 'accept_task',
-    category: 'memory',
     risk: 'read',
     description: 'Accept a suggested task so it becomes open.',
     parameters: NEEDS_ID,
@@ -81,7 +78,6 @@ export const taskTools: ToolDefinition[] = [
   },
   {
     name: 'complete_task',
-    category: 'memory',
     risk: 'read',
     description: 'Check off a task as done.',
     parameters: NEEDS_ID,
@@ -94,7 +90,6 @@ export const taskTools: ToolDefinition[] = [
   },
   {
     name: 'snooze_task',
-    category: 'memory',
     risk: 'read',
     description: 'Snooze a task to today, tomorrow, or a date.',
     parameters: {
@@ -115,7 +110,7 @@ export const taskTools: ToolDefinition[] = [
       return `Snoozed to ${dueLabel(task.dueAt, today)}: ${task.text}`
     },
   },
-]
+])
 
 /** Models also call it by its usual names. Left out, the to-do would be due on no day, or tomorrow. */
 const dueHintOf = ({ due_hint, due_date, due, date, until }: ToolArgs): unknown =>

@@ -1,6 +1,6 @@
 import { isRecord } from '../../common/records.ts'
 import { asText, countNoun, cutLine, lines, paragraphs, textOf } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { leadModel } from '../studies/run.ts'
 import { bracketText } from '../tournaments/bracket-text.ts'
@@ -16,7 +16,7 @@ import { parseSchema } from '../tournaments/schema.ts'
 import { progressLine } from '../tournaments/state.ts'
 import { spendingText } from '../tournaments/wording.ts'
 import { ownUploads } from './agents/shared.ts'
-import { fields, flag, listOf, TEXT_LIST, text, whole } from './arguments.ts'
+import { fields, flag, listOf, ofGroup, TEXT_LIST, text, whole } from './arguments.ts'
 import {
   BY_ID,
   contextPathsOf,
@@ -32,9 +32,8 @@ const MAX_PROMPTS = 100
 /** Characters: of a bracket's label, and of the goal in the label of the step. */
 const LENGTH = { label: 70, step: 40 }
 
-const tournament: ToolDefinition = {
+const tournament: Tool = {
   name: 'tournament',
-  category: 'agents',
   risk: 'agents',
   timeoutMs: 120_000,
   description:
@@ -125,9 +124,8 @@ function planOf(run: LiveTournament, ladder: LadderRung[]): string {
   )
 }
 
-const tournamentStatus: ToolDefinition = {
+const tournamentStatus: Tool = {
   name: 'tournament_status',
-  category: 'agents',
   risk: 'read',
   description:
     'Show the progress of running and recent tournaments, or the full bracket so far of the one whose id (tn_...) is given.',
@@ -152,9 +150,8 @@ const withBrackets = (run: TournamentRun) =>
     ),
   )
 
-const tournamentStop: ToolDefinition = {
+const tournamentStop: Tool = {
   name: 'tournament_stop',
-  category: 'agents',
   risk: 'agents',
   description: 'Stop a running tournament (by id; with no id, the only one running).',
   parameters: BY_ID,
@@ -163,4 +160,4 @@ const tournamentStop: ToolDefinition = {
 }
 
 /** For chats on the host only. */
-export const tournamentTools: ToolDefinition[] = [tournament, tournamentStatus, tournamentStop]
+export const tournamentTools = ofGroup('agents', [tournament, tournamentStatus, tournamentStop])

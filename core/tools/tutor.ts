@@ -1,16 +1,15 @@
 import { asText, comparable } from '../../common/text.ts'
-import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { ToolContext } from '../../common/tools.ts'
 import { LEVELS, masteryPercent, type QuizQuestion, type TutorTrack } from '../../common/tutor.ts'
-import { fields, text, textParameters } from './arguments.ts'
+import { fields, ofGroup, text, textParameters } from './arguments.ts'
 
 /** For tools that wait for a model. Whoever is told of a time-out while a track is being planned makes a second. */
 const PATIENCE_MS = 600_000
 const TRACK = text("The track's id or title")
 
-export const tutorTools: ToolDefinition[] = [
+export const tutorTools = ofGroup('memory', [
   {
     name: 'tutor_track',
-    category: 'memory',
     risk: 'read',
     timeoutMs: PATIENCE_MS,
     description:
@@ -33,7 +32,6 @@ export const tutorTools: ToolDefinition[] = [
   },
   {
     name: 'tutor_quiz',
-    category: 'memory',
     risk: 'read',
     timeoutMs: PATIENCE_MS,
     description: 'Generate a short quiz for a tutor track.',
@@ -46,7 +44,6 @@ export const tutorTools: ToolDefinition[] = [
   },
   {
     name: 'tutor_grade',
-    category: 'memory',
     risk: 'write',
     timeoutMs: PATIENCE_MS,
     description: 'Grade an answer for a tutor concept and update its mastery and due date.',
@@ -69,7 +66,7 @@ export const tutorTools: ToolDefinition[] = [
       return `${grade.correct ? 'Correct' : 'Not yet'} — mastery ${masteryPercent(grade.concept)}%, next review ${review}.`
     },
   },
-]
+])
 
 /** The track's id. Its title will do: a model is told no more of it. */
 function ownTrack(key: unknown, { app, owner }: ToolContext): string {

@@ -2,18 +2,17 @@ import { messageText } from '../../common/chats/message-text.ts'
 import { notFound } from '../../common/errors.ts'
 import { asText } from '../../common/text.ts'
 import { unlessStopped } from '../../common/time.ts'
-import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { ToolContext } from '../../common/tools.ts'
 import { summaryText, type VerificationRun } from '../../common/verification.ts'
 import { publicRun } from '../verification/run.ts'
-import { fields, text } from './arguments.ts'
+import { fields, ofGroup, text } from './arguments.ts'
 import { callerOf } from './studies.ts'
 
 const CHECK_MS = 15 * 60_000
 
-export const verifyTools: ToolDefinition[] = [
+export const verifyTools = ofGroup('web', [
   {
     name: 'verify_answer',
-    category: 'web',
     risk: 'web',
     description:
       'Check one finished chat answer claim by claim against live web sources. Returns each claim badged verified, contradicted, unconfirmed or not-checkable, with its evidence. Use it when the user asks to verify or fact-check an answer.',
@@ -33,7 +32,7 @@ export const verifyTools: ToolDefinition[] = [
       return describe(publicRun(run))
     },
   },
-]
+])
 
 /** No model is told the ids of messages. */
 const lastAnswer = ({ app }: ToolContext, chatId: string): string =>

@@ -1,13 +1,12 @@
 import { cutEnd } from '../../common/text.ts'
-import type { ToolDefinition } from '../../common/tools.ts'
+import type { Tool } from '../../common/tools.ts'
 import { startNarration } from '../voice/narration.ts'
-import { fields, optionalText, text } from './arguments.ts'
+import { fields, ofGroup, optionalText, text } from './arguments.ts'
 
 const LABEL_LENGTH = 50
 
-const makeNarration: ToolDefinition = {
+const makeNarration: Tool = {
   name: 'make_narration',
-  category: 'pc',
   risk: 'read',
   description:
     "Narrate text in the owner's own voice (an AI voice cloned on the media PC from the owner's Dictate recordings) and post it in this chat. Use it whenever the owner asks for narrated content, a voice-over or something read in their voice. To read something aloud just now, write it as your answer instead. For a narrated video, make the video first with make_media and pass its file id (f_…) as video_file_id. Returns at once; the result shows up in the chat in about a minute.",
@@ -22,4 +21,4 @@ const makeNarration: ToolDefinition = {
   },
 }
 
-export const voiceTools: ToolDefinition[] = [makeNarration]
+export const voiceTools = ofGroup('pc', [makeNarration])

@@ -3,14 +3,14 @@ import { isRecord } from '../../common/records.ts'
 import { hideSecretValues } from '../../common/secrets.ts'
 import { oneLine, paragraphs, truncate } from '../../common/text.ts'
 import { MINUTE } from '../../common/time.ts'
-import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import type { ToolArgs } from '../../common/tools.ts'
 import { BROWSER_UA } from '../config.ts'
 import { isNearby } from '../system/addresses.ts'
 import { fetchWeb } from '../web/fetch.ts'
 import { openPage } from '../web/fetch-page.ts'
 import { refuseOwnAddress, request } from '../web/request.ts'
 import { searchWeb } from '../web/search.ts'
-import { fields, flag, optionalText, text, whole, wholeArgument } from './arguments.ts'
+import { fields, flag, ofGroup, optionalText, text, whole, wholeArgument } from './arguments.ts'
 
 const MAX_HITS = 20
 const USUAL_HITS = 8
@@ -47,10 +47,9 @@ function headersOf({ headers }: ToolArgs): Headers {
   return all
 }
 
-export const webTools: ToolDefinition[] = [
+export const webTools = ofGroup('web', [
   {
     name: 'web_search',
-    category: 'web',
     risk: 'web',
     description:
       'Search the web from this PC (free). Returns titles, URLs and snippets. Follow up with web_fetch to read pages.',
@@ -70,7 +69,6 @@ export const webTools: ToolDefinition[] = [
   },
   {
     name: 'web_fetch',
-    category: 'web',
     risk: 'web',
     description:
       'Fetch a URL from this PC and return its readable content as Markdown (HTML, JSON, text, PDF and Office files). Set render=true for pages that need JavaScript.',
@@ -88,7 +86,6 @@ export const webTools: ToolDefinition[] = [
   },
   {
     name: 'web_screenshot',
-    category: 'web',
     risk: 'web',
     description:
       'Open a URL in a hidden browser on this PC and return a screenshot so you can see the page layout, charts or images.',
@@ -111,7 +108,6 @@ export const webTools: ToolDefinition[] = [
   },
   {
     name: 'http_request',
-    category: 'web',
     risk: (args) => (methodOf(args) === 'GET' ? 'web' : 'write'),
     description:
       'Make a raw HTTP request from this PC to any API (GET/POST/PUT/PATCH/DELETE). Returns status, headers and body.',
@@ -148,4 +144,4 @@ export const webTools: ToolDefinition[] = [
       return `HTTP ${reply.status} ${reply.statusText}\n${lines.join('\n')}\n\n${text}`
     },
   },
-]
+])

@@ -1,15 +1,14 @@
 import { asText } from '../../common/text.ts'
-import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
-import { fields, text } from './arguments.ts'
+import type { Tool, ToolArgs } from '../../common/tools.ts'
+import { fields, ofGroup, text } from './arguments.ts'
 import { callerOf } from './studies.ts'
 
 const TIMEOUT_MS = 120_000
 
 const named = ({ workflow_id, workflow_name }: ToolArgs) => asText(workflow_id || workflow_name)
 
-const runWorkflow: ToolDefinition = {
+const runWorkflow: Tool = {
   name: 'run_workflow',
-  category: 'agents',
   risk: 'agents',
   timeoutMs: TIMEOUT_MS,
   description:
@@ -37,4 +36,4 @@ const runWorkflow: ToolDefinition = {
   },
 }
 
-export const workflowTools: ToolDefinition[] = [runWorkflow]
+export const workflowTools = ofGroup('agents', [runWorkflow])

@@ -1,7 +1,7 @@
 import type { Agent } from '../../../common/agents/agent.ts'
 import { maySee } from '../../../common/owners.ts'
 import { textOf } from '../../../common/text.ts'
-import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
+import type { Tool, ToolContext } from '../../../common/tools.ts'
 import { REPORT_LENGTH } from '../../agents/report.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
 import { fields, flag, listOf, TEXT_LIST, whole, wholeArgument } from '../arguments.ts'
@@ -20,9 +20,8 @@ const WAIT_SECONDS = { usual: 1800, least: 5, most: LONG_WAIT_MS / 1000 }
 const LISTED = 60
 const LISTED_TASK = 100
 
-export const spawnAgent: ToolDefinition = {
+export const spawnAgent: Tool = {
   name: 'spawn_agent',
-  category: 'agents',
   risk: 'agents',
   description:
     'Start one background agent. For two or more agents use spawn_agents instead (parallel, with reconcile). Give it a complete, self-contained task: it cannot see this conversation.',
@@ -45,9 +44,8 @@ export const spawnAgent: ToolDefinition = {
   },
 }
 
-export const waitForAgents: ToolDefinition = {
+export const waitForAgents: Tool = {
   name: 'wait_for_agents',
-  category: 'agents',
   risk: 'agents',
   description:
     'Wait for background agents to finish and return their reports. Returns early with progress if the timeout passes.',
@@ -65,9 +63,8 @@ export const waitForAgents: ToolDefinition = {
   },
 }
 
-export const listAgents: ToolDefinition = {
+export const listAgents: Tool = {
   name: 'list_agents',
-  category: 'agents',
   risk: 'agents',
   description: 'List recent background agents and swarms with their status.',
   parameters: fields([], {}),
@@ -90,9 +87,8 @@ function lineOf({ id, name, status, swarmId, swarmName, role, model, task }: Age
 /** Models also give its name. */
 const noAgent = (id: string) => `No agent ${id}. list_agents gives the ids.`
 
-export const stopAgent: ToolDefinition = {
+export const stopAgent: Tool = {
   name: 'stop_agent',
-  category: 'agents',
   risk: 'agents',
   description: 'Stop a running background agent, or a whole swarm with swarm_id.',
   parameters: fields([], { agent_id: { type: 'string' }, swarm_id: { type: 'string' } }),
@@ -110,9 +106,8 @@ export const stopAgent: ToolDefinition = {
   },
 }
 
-export const messageAgent: ToolDefinition = {
+export const messageAgent: Tool = {
   name: 'message_agent',
-  category: 'agents',
   risk: 'agents',
   description:
     'Give a finished agent a follow-up instruction; it continues with its full memory of the task.',

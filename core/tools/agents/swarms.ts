@@ -1,7 +1,7 @@
 import type { Agent } from '../../../common/agents/agent.ts'
 import { textOf } from '../../../common/text.ts'
 import { HOUR } from '../../../common/time.ts'
-import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
+import type { Tool, ToolContext } from '../../../common/tools.ts'
 import type { AgentManager } from '../../agents/agent-manager.ts'
 import type { MergeOptions } from '../../agents/merge.ts'
 import { answerOf } from '../../agents/report.ts'
@@ -23,9 +23,8 @@ import {
 
 const idsOf = (agents: Agent[]) => agents.map(({ id }) => id)
 
-export const spawnSwarm: ToolDefinition = {
+export const spawnSwarm: Tool = {
   name: 'spawn_swarm',
-  category: 'agents',
   risk: 'agents',
   description:
     'Start a full swarm of any size (10, 500, 2500, 10000): give the exact number of agents the user asked for and the goal. Crouton plans that many distinct assignments and EVERY agent starts at once (no limit), each on Divazud Adevo with its full 1M-token context and max reasoning, with web search. Give context_paths (folders or files on this PC) to hand every agent the same context pack of up to about 1M tokens. Returns right away; when the agents finish, their reports are merged and the combined answer is posted in this chat automatically and saved to Downloads. Use this for any request for more than about 10 agents or for a "swarm".',
@@ -94,9 +93,8 @@ export const spawnSwarm: ToolDefinition = {
   },
 }
 
-export const spawnAgents: ToolDefinition = {
+export const spawnAgents: Tool = {
   name: 'spawn_agents',
-  category: 'agents',
   risk: 'agents',
   description:
     "Start a small swarm where you write each agent's task yourself (up to about 10 agents; for more use spawn_swarm, which plans the tasks for any count). All run in parallel. By default it waits for all of them and then reconciles their reports into one combined answer (agreements, conflicts, gaps), which is returned to you. Default model is Divazud Adevo (free, 1M context, vision/audio/video). Each task must be self-contained.",
@@ -146,9 +144,8 @@ export const spawnAgents: ToolDefinition = {
   },
 }
 
-export const reconcileAgents: ToolDefinition = {
+export const reconcileAgents: Tool = {
   name: 'reconcile_agents',
-  category: 'agents',
   risk: 'agents',
   description:
     'Merge the reports of a swarm (or any list of agents) into one combined answer: waits for them to finish, then a reconciler agent writes the answer with agreements, conflicts and gaps.',
@@ -210,9 +207,8 @@ const CONTROLS: Record<string, Control> = {
   },
 }
 
-export const steerSwarm: ToolDefinition = {
+export const steerSwarm: Tool = {
   name: 'steer_swarm',
-  category: 'agents',
   risk: 'agents',
   description:
     'Steer a running swarm: pause or resume it, send a mid-run note to all running workers, add one worker on a new assignment, retry only the stragglers on the next free model, or edit the merge instructions while work is still running.',

@@ -4,7 +4,7 @@ import type { FileMeta } from '../../../common/files.ts'
 import { HIDDEN } from '../../../common/secrets.ts'
 import { asText, paragraphs } from '../../../common/text.ts'
 import { withTimeout } from '../../../common/time.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext } from '../../../common/tools.ts'
 import { mayBeOffice } from '../../documents/office-kind.ts'
 import { appendContent, changeFile, replaceContent } from '../../pc/change-file.ts'
 import { existingFile } from '../../pc/existing-file.ts'
@@ -27,9 +27,8 @@ const NO_NUMBERS = ' The line numbers that read_file shows are not in it: leave 
 const writeLabel = ({ path, append }: Record<string, unknown>) =>
   `${append === true ? 'Append to' : 'Write'} ${path ?? ''}`
 
-export const writeFileTool: ToolDefinition = {
+export const writeFileTool: Tool = {
   name: 'write_file',
-  category: 'pc',
   risk: 'write',
   description:
     'Create or overwrite a text file on this PC (folders are created as needed). Set append=true to add to the end.',
@@ -124,9 +123,8 @@ async function refuseLostKeys(app: App, path: string): Promise<void> {
   )
 }
 
-export const editFileTool: ToolDefinition = {
+export const editFileTool: Tool = {
   name: 'edit_file',
-  category: 'pc',
   risk: 'write',
   description:
     'Replace exact text in a file. old_text must match exactly (including whitespace) and be unique unless replace_all is true.',

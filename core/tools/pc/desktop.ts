@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { isId } from '../../../common/ids.ts'
 import { truncate } from '../../../common/text.ts'
-import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
+import type { Tool, ToolContext } from '../../../common/tools.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { startProgram } from '../../pc/programs.ts'
@@ -25,9 +25,8 @@ const NAME_ALONE = /^[^/\\~]+$/
 
 const opening = ({ target }: Record<string, unknown>) => `Open ${target ?? ''}`
 
-export const openTargetTool: ToolDefinition = {
+export const openTargetTool: Tool = {
   name: 'open_target',
-  category: 'pc',
   risk: 'write',
   description:
     'Open a URL in the default browser, or open a file/folder/app on this PC with its default program.',
@@ -109,9 +108,8 @@ function copyOpened(fileId: string, { app, chatId }: ToolContext): Copy | undefi
   return copies.findLast((copy) => copy.fileId === fileId && existsSync(copy.path))
 }
 
-export const clipboardReadTool: ToolDefinition = {
+export const clipboardReadTool: Tool = {
   name: 'clipboard_read',
-  category: 'pc',
   risk: 'screen',
   description: `Read the text currently on the ${CLIPBOARD}.`,
   parameters: fields([], {}),
@@ -124,9 +122,8 @@ export const clipboardReadTool: ToolDefinition = {
   },
 }
 
-export const clipboardWriteTool: ToolDefinition = {
+export const clipboardWriteTool: Tool = {
   name: 'clipboard_write',
-  category: 'pc',
   risk: 'read',
   keepsOrder: true,
   description: `Put text on the ${CLIPBOARD} so the user can say "paste" anywhere.`,

@@ -3,7 +3,7 @@ import { isAbsolute, resolve } from 'node:path'
 import { ENTRY_KINDS, type FileIndexHit } from '../../../common/file-index.ts'
 import { asText } from '../../../common/text.ts'
 import { MINUTE, unlessStopped } from '../../../common/time.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
+import type { Tool } from '../../../common/tools.ts'
 import { folded } from '../../../common/words.ts'
 import type { FileIndex } from '../../file-index/file-index.ts'
 import { wordMatcher } from '../../file-index/fuzzy-score.ts'
@@ -17,9 +17,8 @@ const MAX_RESULTS = 50
 const JUST_NOW = 2000
 const LIVE = '(live walk; the index is building)'
 
-export const findFilesTool: ToolDefinition = {
+export const findFilesTool: Tool = {
   name: 'find_files',
-  category: 'pc',
   risk: 'read',
   description:
     'Find files on this PC by name using the local instant index (fuzzy matching, no disk walk). Returns the top ranked paths. Falls back to a live walk only when the index is missing or stale.',

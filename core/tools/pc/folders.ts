@@ -1,5 +1,5 @@
 import { asText } from '../../../common/text.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
+import type { Tool } from '../../../common/tools.ts'
 import { config } from '../../config.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
@@ -16,9 +16,8 @@ const DEFAULT_RESULTS = 100
 const ONLY_TEXT =
   ' Only text files were searched: to look into a PDF or an Office file, give its path as root.'
 
-export const listDirectoryTool: ToolDefinition = {
+export const listDirectoryTool: Tool = {
   name: 'list_directory',
-  category: 'pc',
   risk: 'read',
   description: 'List a folder on this PC with sizes and dates. depth>1 lists subfolders too.',
   parameters: fields(['path'], { path: { type: 'string' }, depth: { type: 'integer' } }),
@@ -37,9 +36,8 @@ export const listDirectoryTool: ToolDefinition = {
   },
 }
 
-export const searchFilesTool: ToolDefinition = {
+export const searchFilesTool: Tool = {
   name: 'search_files',
-  category: 'pc',
   risk: 'read',
   description: `Find files under a folder by name pattern (glob like *.pdf) and/or by content (regular expression). Skips node_modules, .git and ${APPDATA_NAME}.`,
   parameters: fields(['root'], {

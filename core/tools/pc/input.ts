@@ -1,5 +1,5 @@
 import { asText } from '../../../common/text.ts'
-import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import type { Tool, ToolArgs } from '../../../common/tools.ts'
 import type { DesktopElement } from '../../screen/controls/elements.ts'
 import { type Action, actionsOf, INPUT_TIME, numberIn } from '../../screen/input/actions.ts'
 import type { Screen } from '../../screen/screen.ts'
@@ -34,9 +34,8 @@ const ACTION = fields(['type'], {
   ms: { type: 'integer' },
 })
 
-export const inputTool: ToolDefinition = {
+export const inputTool: Tool = {
   name: 'pc_input',
-  category: 'pc',
   risk: 'exec',
   timeoutMs: INPUT_TIME,
   description: OPENINGS[IS_WIN ? 'windows' : IS_MAC ? 'mac' : 'linux'] + USE,

@@ -1,6 +1,6 @@
 import type { FileMeta } from '../../../common/files.ts'
 import { isId } from '../../../common/ids.ts'
-import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext, ToolResult } from '../../../common/tools.ts'
 import { mayHaveOfficeText } from '../../documents/office-kind.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
@@ -91,9 +91,8 @@ const wantedOf = ({ page, offset, limit }: ToolArgs): Wanted => ({
   limit: limit == null ? undefined : wholeArgument(limit, DEFAULT_LINES, 1),
 })
 
-export const readFileTool: ToolDefinition = {
+export const readFileTool: Tool = {
   name: 'read_file',
-  category: 'pc',
   risk: 'read',
   description:
     'Read a file on this PC. Text files return numbered lines (use offset/limit for big files). Images come back so you can see them; PDF, Word, Excel and PowerPoint files return their text, and page gives any page of a PDF.',

@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util'
 import { asText, truncate } from '../../../common/text.ts'
-import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import type { Tool, ToolArgs } from '../../../common/tools.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { runShell } from '../../pc/shell.ts'
@@ -26,9 +26,8 @@ const DESCRIPTIONS: Record<string, string> = {
   linux: `Run a bash command on this Linux PC and return stdout/stderr (the tool keeps its Windows name; it runs bash here, not PowerShell). ${USES} (apt; sudo only works where it needs no password), git, gh, wrangler, systemctl and systemctl --user services, processes, networking, scripts.`,
 }
 
-export const shellTool: ToolDefinition = {
+export const shellTool: Tool = {
   name: 'run_powershell',
-  category: 'pc',
   risk: 'exec',
   timeoutMs: TOOL_TIME,
   description: DESCRIPTIONS[process.platform] ?? DESCRIPTIONS.linux,

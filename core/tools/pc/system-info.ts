@@ -1,10 +1,9 @@
-import type { ToolDefinition } from '../../../common/tools.ts'
+import type { Tool } from '../../../common/tools.ts'
 import { systemReport } from '../../pc/system-report.ts'
 import { fields } from '../arguments.ts'
 
-export const systemInfoTool: ToolDefinition = {
+export const systemInfoTool: Tool = {
   name: 'system_info',
-  category: 'pc',
   risk: 'read',
   description:
     'Show this PC: OS, CPU, RAM, GPU (VRAM use), disks, uptime and whether the local AI servers are running.',

@@ -4,7 +4,7 @@ import { isRecord } from '../../../common/records.ts'
 import { maskFieldValue } from '../../../common/recovery.ts'
 import type { SignupStatus } from '../../../common/signups.ts'
 import { asText, lines, splitAt } from '../../../common/text.ts'
-import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import type { Tool, ToolArgs } from '../../../common/tools.ts'
 import { browserOf, callerTab, chooseIdentity, openOwnTab } from '../../browser/callers.ts'
 import { clean } from '../../signups/item.ts'
 import { fields, TEXT_LIST, text, textParameters, whole } from '../arguments.ts'
@@ -68,7 +68,7 @@ const submitSummary = (args: ToolArgs) =>
     fieldLines(args.fields) || '(no fields)',
   )
 
-export const submitForm: ToolDefinition = {
+export const submitForm: Tool = {
   ...browserTool({
     name: 'signup_submit',
     risk: 'submit',
@@ -102,7 +102,6 @@ export const submitForm: ToolDefinition = {
       return after(step, pictured ? `${done} ${pictured}` : done)
     },
   }),
-  category: 'signups',
 }
 
 function handOverSummary({ what, steps }: ToolArgs): string {
@@ -121,9 +120,8 @@ function otherTab({ app, ...ctx }: Caller): string {
   return tab && tab.id !== active ? `You find it in the tab “${tab.title || tab.url}”.` : ''
 }
 
-export const handOver: ToolDefinition = {
+export const handOver: Tool = {
   name: 'signup_needs_you',
-  category: 'signups',
   risk: 'handoff',
   description:
     'Hand a sign-up step to the person: a CAPTCHA, phone or email code, ID check, or terms only a person may do. Always asks. Shows "Your turn: <what>" with short spoken Voice Access steps, brings the Browser panel to the agent tab, and waits for Done (allow) or Skip (deny). Never solve or get around a CAPTCHA or bot check yourself.',

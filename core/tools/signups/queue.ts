@@ -2,7 +2,7 @@ import type { App } from '../../../common/app.ts'
 import { isRecord } from '../../../common/records.ts'
 import { SIGNUP_STATUSES, type SignupItem } from '../../../common/signups.ts'
 import { asText } from '../../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import type { CallerContext, Tool, ToolArgs } from '../../../common/tools.ts'
 import { NOT_IN_PRIVATE, noSuchSignup, type SignupQueue } from '../../signups/signup-queue.ts'
 import { fields, TEXT_LIST, text, textParameters } from '../arguments.ts'
 
@@ -73,9 +73,8 @@ function actionOf(args: ToolArgs): string {
   return idOf(args) ? '' : 'list'
 }
 
-export const manageQueue: ToolDefinition = {
+export const manageQueue: Tool = {
   name: 'signup_queue',
-  category: 'signups',
   risk: 'read',
   description:
     'List, add, update or remove sites in the sign-up queue (sites that need an account). One person sees only their own sites; the host app sees all.',
@@ -97,9 +96,8 @@ export const manageQueue: ToolDefinition = {
   },
 }
 
-export const startSignup: ToolDefinition = {
+export const startSignup: Tool = {
   name: 'signup_start',
-  category: 'signups',
   risk: 'agents',
   description:
     'Start a sign-up agent for a queued site. The agent fills in the registration in the browser while the person watches, and stops for approval before anything is submitted.',
@@ -113,9 +111,8 @@ export const startSignup: ToolDefinition = {
   },
 }
 
-export const recordProgress: ToolDefinition = {
+export const recordProgress: Tool = {
   name: 'signup_update',
-  category: 'signups',
   risk: 'read',
   description: 'Record progress on a sign-up queue item (status and a short note).',
   parameters: fields([], { ...textParameters('id', 'signup_id', 'note', 'status_note'), status: STATUS }),
