@@ -2,18 +2,19 @@ import { type Agent, oldestFirst } from '../../common/agents/agent.ts'
 import { byRole, type SwarmJob, type SwarmMembers } from '../../common/agents/swarm.ts'
 import type { App } from '../../common/app.ts'
 import type { Checkpoint } from '../../common/chats/chats.ts'
+import { methodsOf } from '../system/methods.ts'
 import { inEachOrganisation } from '../web-mode/organisations.ts'
 import { clearFinished, compactNow, message, remove, removeAll, stop } from './commands.ts'
 import { exportSwarm } from './export.ts'
-import { type Launched, type LaunchOptions, launchSwarm } from './launch.ts'
+import { launchSwarm } from './launch.ts'
 import { loadAgents } from './load.ts'
-import { type MergeOptions, reconcile } from './merge.ts'
+import { reconcile } from './merge.ts'
 import { type LiveAgent, lightAgent, publicAgent } from './record.ts'
 import { answerOf, report } from './report.ts'
 import { type RequestContext, requestedAgent } from './requests.ts'
 import { markForResume, pauseForRestart, type RestartCounts, resumeAfterRestart } from './restart.ts'
 import { AgentSaver } from './saver.ts'
-import { type SpawnOptions, type Swarm, type SwarmOptions, spawn, spawnSwarm, whenStopped } from './spawn.ts'
+import { spawn, spawnSwarm, whenStopped } from './spawn.ts'
 import {
   addSwarmWorker,
   mergeAgain,
@@ -28,7 +29,7 @@ import {
 import { type RunningJob, startJob } from './swarm-job.ts'
 import { SwarmJobs } from './swarm-jobs-file.ts'
 import { Turnstile } from './turnstile.ts'
-import { type Progress, wait, waitWithProgress } from './wait.ts'
+import { wait, waitWithProgress } from './wait.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -77,12 +78,53 @@ export class AgentManager {
     })
   }
 
+  #method = methodsOf<AgentManager>(this)
+
   /** The form that is saved and sent, and the one for lists. */
   publicAgent = publicAgent
   lightAgent = lightAgent
   /** An agent's outcome as text for a model, and its answer alone. */
   report = report
   answerOf = answerOf
+
+  /** Makes one agent, saves it and queues it. */
+  spawn = this.#method(spawn)
+  /** Makes agents under one new swarm id. Nobody waits for them, and nothing merges their reports. */
+  spawnSwarm = this.#method(spawnSwarm)
+  /** Whether there is such an agent. */
+  stop = this.#method(stop)
+  /** Gives a finished agent a follow-up, and queues it again. */
+  message = this.#method(message)
+  remove = this.#method(remove)
+  removeAll = this.#method(removeAll)
+  /** Removes the finished agents that nothing is made of any more. */
+  clearFinished = this.#method(clearFinished)
+  /** Until none of the agents works any more, the time is up or the signal fires. Never fails. */
+  wait = this.#method(wait)
+  waitWithProgress = this.#method(waitWithProgress)
+  compactNow = this.#method(compactNow)
+
+  /** Plans a swarm and starts it; its answer is posted, or with `wait` returned. */
+  launchSwarm = this.#method(launchSwarm)
+  /** Has a swarm waited for, merged, exported and announced in the background, also across restarts. */
+  startJob = this.#method(startJob)
+  /** Waits for the workers, has their reports merged, and gives the agent that wrote the answer. */
+  reconcile = this.#method(reconcile)
+  /** Writes every report into a folder under `dir` (else Downloads), and gives its path. */
+  exportSwarm = this.#method(exportSwarm)
+  pauseSwarm = this.#method(pauseSwarm)
+  resumeSwarm = this.#method(resumeSwarm)
+  steerSwarm = this.#method(steerSwarm)
+  addSwarmWorker = this.#method(addSwarmWorker)
+  setSwarmInstructions = this.#method(setSwarmInstructions)
+  retryStragglers = this.#method(retryStragglers)
+  stopSwarm = this.#method(stopSwarm)
+  stopWorkers = this.#method(stopWorkers)
+  mergeAgain = this.#method(mergeAgain)
+  /** Whoever would start others in the place of a swarm's agents hears that it is stopped as a whole. */
+  whenStopped = this.#method(whenStopped)
+  /** For a quit: saves where everything is, and lets go of it. */
+  markForResume = this.#method(markForResume)
 
   /** Newest first. */
   list(): LiveAgent[] {
@@ -122,109 +164,23 @@ export class AgentManager {
     return byRole(this.members(swarmId))
   }
 
-  /** Makes one agent, saves it and queues it. */
-  spawn(options: SpawnOptions): LiveAgent {
-    return spawn(this, options)
-  }
-
   /** Makes an agent from a request, of which only the fields that a person may set are taken. */
   spawnRequested(request: unknown, context: RequestContext): LiveAgent {
-    return spawn(this, requestedAgent(this.app, request, context))
-  }
-
-  /** Makes agents under one new swarm id. Nobody waits for them, and nothing merges their reports. */
-  spawnSwarm(options: SwarmOptions): Promise<Swarm> {
-    return spawnSwarm(this, options)
-  }
-
-  /** Whether there is such an agent. */
-  stop(id: string): boolean {
-    return stop(this, id)
-  }
-
-  /** Gives a finished agent a follow-up, and queues it again. */
-  message(id: string, text: string): LiveAgent {
-    return message(this, id, text)
-  }
-
-  remove(id: string): void {
-    remove(this, id)
-  }
-
-  removeAll(fits: (agent: Agent) => boolean): Promise<void> {
-    return removeAll(this, fits)
-  }
-
-  /** Removes the finished agents that nothing is made of any more. */
-  clearFinished(isOwn: (agent: Agent) => boolean): Promise<void> {
-    return clearFinished(this, isOwn)
-  }
-
-  /** Until none of the agents works any more, the time is up or the signal fires. Never fails. */
-  wait(ids: string[], timeoutMs: number, signal?: AbortSignal): Promise<void> {
-    return wait(this, ids, timeoutMs, signal)
-  }
-
-  waitWithProgress(ids: string[], timeoutMs: number, signal?: AbortSignal, progress?: Progress) {
-    return waitWithProgress(this, ids, timeoutMs, signal, progress)
-  }
-
-  compactNow(id: string, options: { force?: boolean } = {}): ReturnType<typeof compactNow> {
-    return compactNow(this, id, options)
+    return this.spawn(requestedAgent(this.app, request, context))
   }
 
   getCheckpoints(id: string): { checkpoints: Checkpoint[] } {
     return { checkpoints: this.agentOf(id).checkpoints ?? [] }
   }
 
-  /** Plans a swarm and starts it; its answer is posted, or with `wait` returned. */
-  launchSwarm(options: LaunchOptions): Promise<Launched> {
-    return launchSwarm(this, options)
-  }
-
-  /** Has a swarm waited for, merged, exported and announced in the background, also across restarts. */
-  startJob(swarmId: string, job: SwarmJob): void {
-    startJob(this, swarmId, job)
-  }
-
   getSwarmJob(swarmId: string): Partial<SwarmJob> {
     return this.jobs.get(swarmId) ?? {}
-  }
-
-  /** Waits for the workers, has their reports merged, and gives the agent that wrote the answer. */
-  reconcile(options: MergeOptions): Promise<LiveAgent> {
-    return reconcile(this, options)
-  }
-
-  /** Writes every report into a folder under `dir` (else Downloads), and gives its path. */
-  exportSwarm(swarmId: string, dir?: string): Promise<string> {
-    return exportSwarm(this, swarmId, dir)
-  }
-
-  pauseSwarm = (swarmId: string, by = 'user') => pauseSwarm(this, swarmId, by)
-  resumeSwarm = (swarmId: string, by = 'user') => resumeSwarm(this, swarmId, by)
-  steerSwarm = (swarmId: string, note: string, by = 'user') => steerSwarm(this, swarmId, note, by)
-  addSwarmWorker = (swarmId: string, task: string, by = 'user') => addSwarmWorker(this, swarmId, task, by)
-  setSwarmInstructions = (swarmId: string, text: string) => setSwarmInstructions(this, swarmId, text)
-  retryStragglers = (swarmId: string, by = 'user') => retryStragglers(this, swarmId, by)
-  stopSwarm = (swarmId: string) => stopSwarm(this, swarmId)
-  stopWorkers = (swarmId: string) => stopWorkers(this, swarmId)
-  mergeAgain = (swarmId: string, instructions?: string) => mergeAgain(this, swarmId, instructions)
-
-  /** Whoever would start others in the place of a swarm's agents hears that it is stopped as a whole. */
-  whenStopped(swarmId: string, hear: () => void): Disposable {
-    return whenStopped(this, swarmId, hear)
   }
 
   /** Pauses agents, swarm jobs and answers for an update, the organisations' too. Without a restart they go on by themselves. */
   async pauseForRestart(): Promise<RestartCounts> {
     const organisations = inEachOrganisation(this.app, ({ agents }) => agents.pauseForRestart())
     return (await Promise.all([pauseForRestart(this), organisations]))[0]
-  }
-
-  /** For a quit: saves where everything is, and lets go of it. */
-  markForResume(): void {
-    markForResume(this)
   }
 
   async resumeAfterRestart(): Promise<RestartCounts> {

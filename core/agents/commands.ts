@@ -103,7 +103,7 @@ export async function clearFinished(manager: AgentManager, isOwn: (agent: Agent)
   )
 }
 
-export async function compactNow(manager: AgentManager, id: string, options: { force?: boolean }) {
+export async function compactNow(manager: AgentManager, id: string, options: { force?: boolean } = {}) {
   const { app } = manager
   const agent = manager.agentOf(id)
   if (isActive(agent)) return { ok: true, compacted: false, reason: 'busy' } as const

@@ -23,7 +23,7 @@ const CHARACTERS_PER_THOUSAND_TOKENS = 3600
 
 type ForEveryWorker = 'attachments' | 'tools' | 'allow' | 'model' | 'maxSteps'
 
-export interface LaunchOptions
+interface LaunchOptions
   extends Pick<SpawnOptions, ForEveryWorker | 'name' | 'parentChatId' | 'createdBy' | 'owner'> {
   goal: string
   /** As many as there are items, when it is no number. */
@@ -46,7 +46,7 @@ export interface LaunchOptions
   agentExtra?: AgentMarks | null
 }
 
-export interface Launched extends Swarm {
+interface Launched extends Swarm {
   meta: { agentIds: string[]; swarmId: string; count: number; reconcilerId?: string }
   /** For a model: that the swarm runs, or with `wait` its summary and answer. */
   text: string

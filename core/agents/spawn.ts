@@ -41,7 +41,7 @@ export interface SpawnOptions extends Partial<Pick<Agent, Given | Place | '_stee
   outboxId?: string | null
 }
 
-export interface SwarmOptions extends Pick<SpawnOptions, 'name' | 'parentChatId' | 'createdBy' | 'owner'> {
+interface SwarmOptions extends Pick<SpawnOptions, 'name' | 'parentChatId' | 'createdBy' | 'owner'> {
   agents: SpawnOptions[]
   /** Added to every task. */
   shared?: string

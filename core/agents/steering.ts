@@ -18,19 +18,19 @@ import { type SpawnOptions, swarmNameOf } from './spawn.ts'
 const KEPT = 20
 const EXTRA_NAME = 40
 
-export function pauseSwarm(manager: AgentManager, swarmId: string, by: string): SwarmJob {
+export function pauseSwarm(manager: AgentManager, swarmId: string, by = 'user'): SwarmJob {
   assertOpen(manager, swarmId)
   return record(manager, swarmId, { action: 'pause', by }, { paused: true, pausedAt: Date.now() })
 }
 
-export function resumeSwarm(manager: AgentManager, swarmId: string, by: string): SwarmJob {
+export function resumeSwarm(manager: AgentManager, swarmId: string, by = 'user'): SwarmJob {
   assertOpen(manager, swarmId)
   const job = record(manager, swarmId, { action: 'resume', by }, { paused: false, pausedAt: null })
   pump(manager)
   return job
 }
 
-export function steerSwarm(manager: AgentManager, swarmId: string, text: string, by: string): SwarmJob {
+export function steerSwarm(manager: AgentManager, swarmId: string, text: string, by = 'user'): SwarmJob {
   const note = withinLength(text, 'Steering note', MAX_STEERING_NOTE)
   assertOpen(manager, swarmId)
   // The members remember notes of a job that has ended since.
@@ -55,7 +55,7 @@ export function nextSteeringNote(manager: AgentManager, agent: LiveAgent): strin
 const lastNote = (manager: AgentManager, swarmId: string) =>
   manager.getSwarmJob(swarmId).steeringNotes?.at(-1)?.number ?? 0
 
-export function addSwarmWorker(manager: AgentManager, swarmId: string, text: string, by: string): LiveAgent {
+export function addSwarmWorker(manager: AgentManager, swarmId: string, text: string, by = 'user'): LiveAgent {
   const task = withinLength(text, 'New worker task', MAX_EXTRA_TASK)
   assertOpen(manager, swarmId)
   const { workers } = manager.swarm(swarmId)
@@ -78,7 +78,7 @@ export function setSwarmInstructions(manager: AgentManager, swarmId: string, tex
 }
 
 /** Gives the task of every worker that did not finish to a new one, on the next model of the ladder. */
-export async function retryStragglers(manager: AgentManager, swarmId: string, by: string) {
+export async function retryStragglers(manager: AgentManager, swarmId: string, by = 'user') {
   if (!swarmId) throw new Error('No such swarm.')
   const stragglers = stragglersOf(manager.swarm(swarmId).workers)
   const retried: LiveAgent[] = []

@@ -7,7 +7,7 @@ import { type ChatTalk, talkOf } from './talk.ts'
 const MAX_SUMMARY = 20_000
 
 /** Compacts a chat because the person asks for it. */
-export async function compactNow(manager: ChatManager, chatId: string, options: { force?: boolean }) {
+export async function compactNow(manager: ChatManager, chatId: string, options: { force?: boolean } = {}) {
   if (manager.isBusy(chatId)) return { ok: true, compacted: false, reason: 'busy' } as const
   const chat = manager.chatOf(chatId)
   const talk = await nextTalk(manager, chat)

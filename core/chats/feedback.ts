@@ -20,7 +20,7 @@ export function setFeedback(
   chatId: string,
   msgId: string,
   rating: unknown,
-  note: unknown,
+  note?: unknown,
 ): { ok: true; feedback: Feedback | null } {
   const chat = app.store.getChat(chatId)
   if (!chat) throw new StatusError(404, 'Chat not found')

@@ -10,7 +10,7 @@ import { saveNews } from './saving.ts'
 /** An hour of waits: then the note is posted whatever the chat is doing. */
 const MAX_WAITS = 720
 
-export interface NoteOptions {
+interface NoteOptions {
   model?: AssistantMessage['model']
   /** The feature that posts the note. */
   source: string

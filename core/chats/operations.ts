@@ -34,7 +34,7 @@ export function regenerate(
   manager: ChatManager,
   chatId: string,
   msgId: string,
-  { note, reasoningEffort, toolsOn, verify }: TurnOptions & { note?: unknown },
+  { note, reasoningEffort, toolsOn, verify }: TurnOptions & { note?: unknown } = {},
 ): void {
   const chat = idleChat(manager, chatId)
   const named = chat.messages.findIndex((message) => message.id === msgId)
@@ -53,7 +53,7 @@ export function edit(
   chatId: string,
   msgId: string,
   text: unknown,
-  { reasoningEffort, toolsOn, verify }: TurnOptions,
+  { reasoningEffort, toolsOn, verify }: TurnOptions = {},
 ): void {
   const chat = idleChat(manager, chatId)
   const at = chat.messages.findIndex((message) => message.id === msgId && message.role === 'user')
@@ -120,7 +120,7 @@ export function restoreEarlier(manager: ChatManager, chatId: string): { ok: true
   return { ok: true }
 }
 
-export interface BlockState {
+interface BlockState {
   msgId: string
   partIndex: number
   blockId: string

@@ -19,7 +19,7 @@ import { wantedTools } from './wanted-tools.ts'
 const FRESH = MINUTE
 
 /** What stands in a message box while the person types. */
-export interface Typed {
+interface Typed {
   /** Absent before the first message, with which the chat is made. */
   chatId?: string | null
   model?: ModelRef | null

@@ -45,7 +45,7 @@ const isAnswer = (message: ChatMessage): message is AssistantMessage =>
   message.role === 'assistant' && !message.source
 
 /** Has a chat carry on with what a restart cut off, after the agents that it was waiting for. */
-export function continueAfterRestart(manager: ChatManager, chatId: string, waitFor: Agent[]): void {
+export function continueAfterRestart(manager: ChatManager, chatId: string, waitFor: Agent[] = []): void {
   const { store } = manager.app
   const chat = store.getChat(chatId)
   if (!chat || chat.private) return
