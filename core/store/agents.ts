@@ -25,7 +25,7 @@ export interface AgentRecord {
   parts?: unknown[]
 }
 
-export interface LoadOptions {
+interface LoadOptions {
   /** Swarms that still need their agents. */
   swarmIds?: Set<string>
   /** How many of the newest files are never archived. */

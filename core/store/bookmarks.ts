@@ -18,7 +18,7 @@ const MAX_HIGHLIGHTS = 50
 const TAG_LENGTH = 30
 const MAX_TAGS = 10
 
-export interface BookmarkPatch {
+interface BookmarkPatch {
   /** False removes the bookmark. */
   saved?: unknown
   pinned?: unknown
@@ -26,14 +26,17 @@ export interface BookmarkPatch {
   tags?: unknown
 }
 
-export interface Bookmarked {
+interface Bookmarked {
   chat: Chat
   message: ChatMessage
   bookmark: MessageBookmark | null
 }
 
 /** Pinned bookmarks first, then the latest first. Only chats that have any are read. */
-export async function listBookmarks(store: Store, owner?: string | null): Promise<BookmarkRow[]> {
+export async function listBookmarks(
+  store: Store,
+  { owner }: { owner?: string | null } = {},
+): Promise<BookmarkRow[]> {
   const breathe = breather()
   const rows: BookmarkRow[] = []
   for (const meta of store.listChats(true)) {

@@ -38,7 +38,7 @@ export async function bulkPatchChats(
   store: Store,
   ids: unknown,
   action: unknown,
-  value: unknown,
+  value?: unknown,
 ): Promise<{ metas: ChatMeta[]; deleted: string[] }> {
   const change: Change | undefined = Object.entries(CHANGES).find(([name]) => name === action)?.[1]
   if (!change && action !== 'delete') throw new StatusError(400, 'Unknown bulk action.')

@@ -14,7 +14,7 @@ import { dropPrivateFiles } from './private-chats.ts'
 import { dropResults, partsOf } from './results.ts'
 import type { Store } from './store.ts'
 
-export function listChats(store: Store, includeArchived: boolean): ChatMeta[] {
+export function listChats(store: Store, includeArchived = false): ChatMeta[] {
   return [...store.index.values()]
     .filter((meta) => includeArchived || !meta.archived)
     .sort((a, b) => Number(b.pinned) - Number(a.pinned) || saidAt(b) - saidAt(a))
@@ -31,7 +31,7 @@ export function getChat(store: Store, id: string): Chat | undefined {
   return chat
 }
 
-export function saveChat(store: Store, chat: Chat, immediate: boolean): ChatMeta | null {
+export function saveChat(store: Store, chat: Chat, immediate = false): ChatMeta | null {
   const meta = noteChange(store, chat, Date.now())
   if (!meta || chat.private || store.closed) return meta
   if (immediate) writeNow(store, chat)
@@ -48,7 +48,7 @@ export function saveChange(store: Store, chat: Chat, at: number): ChatMeta | nul
 
 export function touchChat(store: Store, chat: Chat) {
   // The list entry copies the beginning of the text: too much work for every piece of a long answer.
-  if (!chat.private && !store.saveTimers.has(chat.id)) saveChat(store, chat, false)
+  if (!chat.private && !store.saveTimers.has(chat.id)) saveChat(store, chat)
 }
 
 /** Brings the lists up to date. From here until its file is written, the chat cannot leave the memory. */

@@ -20,7 +20,7 @@ interface ChatOptions {
 export const PRIVATE_CHAT = 'Private chat'
 
 /** Given form: callers of every age pass options, or bare texts whose meaning has to be guessed. */
-export type ChatOption = ChatOptions | string | null | undefined
+type ChatOption = ChatOptions | string | null | undefined
 
 const LANGUAGES = new Set(
   (
@@ -80,9 +80,9 @@ export function emptyChat(model: ModelRef): Chat {
 export function createChat(
   store: Store,
   model: ModelRef,
-  owner: string | null | undefined,
-  projectId: string | null | undefined,
-  rest: ChatOption[],
+  owner?: string | null,
+  projectId?: string | null,
+  ...rest: ChatOption[]
 ): Chat {
   const options = readOptions(rest)
   const isPrivate = options.private === true

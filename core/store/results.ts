@@ -18,7 +18,7 @@ export async function saveResult(
   store: Store,
   callId: string,
   text: string,
-  isPrivate: boolean,
+  isPrivate = false,
 ): Promise<string> {
   const name = callId.replace(/[^\w-]/g, '_').slice(0, NAME_LENGTH) || uid('tc_')
   const another = () => `${name}${uid('-')}.txt`

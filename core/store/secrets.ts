@@ -62,7 +62,7 @@ function decrypt(crypt: Crypt, text: unknown) {
   }
 }
 
-export function setSecret(store: Store, name: string, value: unknown, standsIn: boolean) {
+export function setSecret(store: Store, name: string, value: unknown, { standsIn = false } = {}) {
   if (!standsIn) {
     store.unreadable.delete(name)
     store.lostSecrets.delete(name)
