@@ -21,28 +21,17 @@ import { openChat, reasonOf, said, timeSince } from './replies.ts'
 import { type MediaPc, readyMediaPc } from './runner.ts'
 
 const NAME_LENGTH = 40
-const JOBS_KEPT = 200
 
 const NOT_FOR_THAT =
   "Media is for scenes, products, places and ideas. It doesn't make sexual images or pictures of real, named people."
-
-export interface ChatMediaJob extends Omit<Order, 'prompt'> {
-  /** The job has the same id in the media queue. */
-  id: string
-  chatId: string
-  status: 'writing' | 'making' | 'done' | 'failed'
-  /** How far the job is, for the person. */
-  note: string
-  startedAt: number
-  fileId?: string
-  pc: string
-}
 
 type Wished = 'kind' | 'description' | 'size' | 'aspect' | 'longEdge' | 'seconds' | 'style' | 'engine'
 type ChatMediaRequest = { chatId?: string | null } & { [Field in Wished]?: unknown }
 
 interface Making {
-  job: ChatMediaJob
+  /** In the media queue. */
+  jobId: string
+  startedAt: number
   chat: Chat
   words: string
   mediaPc: MediaPc
@@ -50,7 +39,7 @@ interface Making {
 }
 
 /** Checks the request and starts it. A bad one fails with a sentence, and nothing is started. */
-export async function startMedia(app: App, request: ChatMediaRequest): Promise<ChatMediaJob> {
+export async function startMedia(app: App, request: ChatMediaRequest) {
   const { kind, engine, style } = mediaSettings(request)
   const chat = openChat(app, request.chatId)
   const words = checkedWords(request.description, kind)
@@ -63,33 +52,36 @@ export async function startMedia(app: App, request: ChatMediaRequest): Promise<C
   const wish = { ...request, kind, engine, seconds: Number(request.seconds) || SECONDS.usual }
   const order = { engine, kind, style, ...withinLimits(wish, mediaPc.limits) }
 
-  const { id } = app.mediaJobs!.add({ source: 'Chat', chatId: chat.id, kind, engine, label: words })
-  const job: ChatMediaJob = {
-    id,
+  const { id, createdAt: startedAt } = app.mediaJobs!.add({
+    source: 'Chat',
     chatId: chat.id,
-    ...order,
-    status: 'writing',
-    note: 'Writing the prompt with Crouton…',
-    startedAt: Date.now(),
-    pc: mediaPc.pc,
-  }
-  const { chatJobs } = app.mediaRequests!
-  chatJobs.set(id, job)
-  if (chatJobs.size > JOBS_KEPT) chatJobs.delete(chatJobs.keys().next().value!)
+    kind,
+    engine,
+    label: words,
+  })
   postWhenMade(app, chat, {
     what: kind,
     maker: ENGINES[engine].replace('/', ' + '),
-    make: () => makeAsJob(app, { job, chat, words, mediaPc, order }),
+    make: () => makeAsJob(app, { jobId: id, startedAt, chat, words, mediaPc, order }),
   })
-  return { ...job }
+  return { ...order, ...mediaJob(app, id), chatId: chat.id, startedAt, pc: mediaPc.pc }
 }
 
 /** The state of one job, for scripts. */
 export function mediaJob(app: App, id: string) {
-  const job = app.mediaRequests?.chatJobs.get(id)
+  const job = app.mediaJobs?.get(id)
   if (!job) return { status: 'gone', note: 'Unknown job' }
-  const { status, note, fileId = null, kind, engine } = job
-  return { id, status, note, fileId, kind, engine }
+  const { status, kind, engine, pc, ahead, fileId = null, error } = job
+  const making = `Making the ${kind} on ${pc} with ${ENGINES[engine]}…`
+  const notes = {
+    writing: 'Writing the prompt with Crouton…',
+    queued: ahead ? `Waiting on ${pc} (${ahead} ahead)…` : making,
+    running: making,
+    done: 'Done',
+    failed: error,
+  }
+  const isMaking = status === 'queued' || status === 'running'
+  return { id, status: isMaking ? 'making' : status, note: notes[status], fileId, kind, engine }
 }
 
 function checkedWords(description: unknown, kind: MediaKind): string {
@@ -102,39 +94,25 @@ function checkedWords(description: unknown, kind: MediaKind): string {
   return words
 }
 
-/** Makes the photo or video, and keeps its job and the queue up to date. */
+/** Makes the photo or video, and says in the queue how it ended. */
 async function makeAsJob(app: App, making: Making) {
-  const { job } = making
+  const jobs = app.mediaJobs!
   try {
     const made = await make(app, making)
-    Object.assign(job, { status: 'done', note: 'Done', fileId: made.file.id })
-    app.mediaJobs!.update(job.id, { status: 'done', fileId: made.file.id })
+    jobs.update(making.jobId, { status: 'done', fileId: made.file.id })
     return made
   } catch (error) {
-    Object.assign(job, { status: 'failed', note: reasonOf(app, error) })
-    app.mediaJobs!.update(job.id, { status: 'failed', error: job.note })
+    jobs.update(making.jobId, { status: 'failed', error: reasonOf(app, error) })
     throw error
   }
 }
 
-async function make(app: App, { job, chat, words, mediaPc, order }: Making) {
+async function make(app: App, { jobId, startedAt, chat, words, mediaPc, order }: Making) {
   const { kind, engine, style, width, height, seconds } = order
   const { pc } = mediaPc
   const { prompt, by } = await writeScenePrompt(app, words, kind, chat.id)
-  const makingNote = `Making the ${kind} on ${pc} with ${ENGINES[engine]}…`
-  Object.assign(job, { status: 'making', note: makingNote })
-  const made = await orderMedia(
-    app,
-    mediaPc,
-    { ...order, prompt },
-    {
-      jobId: job.id,
-      signal: app.mediaRequests!.signal,
-      onProgress(ahead) {
-        job.note = ahead ? `Waiting on ${pc} (${ahead} ahead)…` : makingNote
-      },
-    },
-  )
+  const { signal } = app.mediaRequests!
+  const made = await orderMedia(app, mediaPc, { ...order, prompt }, { jobId, signal })
 
   const model = engine === 'flux' && kind === 'photo' ? 'FLUX.2 Klein' : modelName(engine, kind)
   const file = await saveMadeFile(app, {
@@ -144,7 +122,7 @@ async function make(app: App, { job, chat, words, mediaPc, order }: Making) {
     madeFor: chat,
   })
   const what = kind === 'video' ? `${seconds}-second video with sound` : 'photo'
-  const caption = `${STYLES[style]} ${what}, ${width} × ${height}, made with ${model} on ${pc} in ${timeSince(job.startedAt)}. Prompt written by ${by}. It's AI-made: turn on the platform's AI label if you post it.`
+  const caption = `${STYLES[style]} ${what}, ${width} × ${height}, made with ${model} on ${pc} in ${timeSince(startedAt)}. Prompt written by ${by}. It's AI-made: turn on the platform's AI label if you post it.`
   const length = kind === 'video' && { seconds }
   const parts: MessagePart[] = [
     { type: 'media', file, kind, engine: model, prompt, pc, style, width, height, ...length },

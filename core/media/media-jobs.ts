@@ -94,6 +94,8 @@ export class MediaJobs {
     return job
   }
 
+  get = (id: string): MediaJob | undefined => this.#jobs.get(id)
+
   /** The media PC has taken it. */
   submitted(
     id: string,

@@ -5,7 +5,6 @@ import { is } from '../../common/shape.ts'
 import { postAtOnce } from '../chats/notes.ts'
 import { config } from '../config.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
-import type { ChatMediaJob } from './chat-requests.ts'
 import { didNotWork, replaceParts, said } from './replies.ts'
 
 declare module '../../common/app.ts' {
@@ -37,8 +36,6 @@ export const cutShort = (what: string) =>
  * each leaves a last word, which is said at the quit, or after a kill at the next start.
  */
 export class MediaRequests {
-  /** The newest few jobs that were asked for in a chat. */
-  chatJobs = new Map<string, ChatMediaJob>()
   #app: App
   #file: DataFile<LastWord[]>
   #open = new Set<LastWord>()
