@@ -6,6 +6,7 @@ import { readXml } from './xml.ts'
 import type { Parts } from './zip.ts'
 
 interface Table {
+  part: string
   sheet: string
   range: Range
   /** Without its header and its total. */
@@ -20,6 +21,8 @@ export interface WorkbookNames {
   formulas: Map<string, string>
   tables: Map<string, Table>
 }
+
+export const NO_NAMES: WorkbookNames = { formulas: new Map(), tables: new Map() }
 
 export function workbookNames(parts: Parts, { sheets }: Workbook): WorkbookNames {
   const names: WorkbookNames = { formulas: new Map(), tables: new Map() }
@@ -43,13 +46,17 @@ export function workbookNames(parts: Parts, { sheets }: Workbook): WorkbookNames
   })
   for (const { name: sheet, part } of sheets)
     for (const { type, target } of referencesOf(parts, part))
-      if (type === 'table') readTable(parts.get(target), sheet, names.tables)
+      if (type === 'table') readTable(parts, { part: target, sheet }, names.tables)
   return names
 }
 
-function readTable(xml: Buffer | undefined, sheet: string, tables: WorkbookNames['tables']): void {
+function readTable(
+  parts: Parts,
+  place: Pick<Table, 'part' | 'sheet'>,
+  tables: WorkbookNames['tables'],
+): void {
   let columns: string[] = []
-  readXml(xml, {
+  readXml(parts.get(place.part), {
     open: (element, { displayName = '', ref = '', headerRowCount = 1, totalsRowCount = 0, name = '' }) => {
       if (element === 'tableColumn') columns.push(name.toLowerCase())
       if (element !== 'table') return
@@ -60,7 +67,7 @@ function readTable(xml: Buffer | undefined, sheet: string, tables: WorkbookNames
         from: { ...from, row: from.row + Number(headerRowCount) },
         to: { ...to, row: to.row - Number(totalsRowCount) },
       }
-      tables.set(displayName.toLowerCase(), { sheet, range, cells, columns })
+      tables.set(displayName.toLowerCase(), { ...place, range, cells, columns })
     },
   })
 }

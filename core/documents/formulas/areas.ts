@@ -1,7 +1,9 @@
 /** Which cells a formula reads. */
 import { colIndex } from '../../../common/documents.ts'
-import type { Range } from '../patch/cells.ts'
+import type { CellPlace, Range } from '../patch/cells.ts'
+import { NO_NAMES } from '../workbook-names.ts'
 import { CELL } from './formula-grammar.ts'
+import { inCells } from './in-cells.ts'
 
 /** A part of a sheet. Without a name it is the one that holds the formula; "jan:mar" are all from one to the other. */
 export interface Area extends Range {
@@ -23,11 +25,11 @@ export function* areasIn(formula: string): Generator<Area> {
     yield { ...areaOf(reference), sheet: sheet && plainName(sheet) }
 }
 
-/** Those of one sheet that a formula of it reads. */
+/** Those of one sheet that a formula of it reads, also by the names of cells and tables. */
 export const areasOn =
-  (sheet: string) =>
-  (formula: string): Area[] =>
-    [...areasIn(withoutTexts(formula))].filter(
+  (sheet: string, names = NO_NAMES) =>
+  (formula: string, place: CellPlace): Area[] =>
+    [...areasIn(withoutTexts(inCells(formula, names, { sheet, ...place })))].filter(
       (area) => (area.sheet ?? sheet).toLowerCase() === sheet.toLowerCase(),
     )
 

@@ -4,7 +4,7 @@
  */
 
 import { parseRef } from '../model.ts'
-import { type CellPlace, holds, type Range } from '../patch/cells.ts'
+import type { CellPlace, Range } from '../patch/cells.ts'
 import type { StoredCell, Workbook } from '../workbook.ts'
 import type { WorkbookNames } from '../workbook-names.ts'
 import { CELL } from './formula-grammar.ts'
@@ -19,12 +19,12 @@ import {
   unknown,
   type Value,
 } from './functions.ts'
+import { inCells } from './in-cells.ts'
 
 type Result = Pick<StoredCell, 'type' | 'value'>
 type Cells = Map<number, Map<number, StoredCell>>
 
 const COLUMN = String.raw`\$?[A-Z]{1,3}`
-const NAME = String.raw`[\p{L}_\\][\p{L}\w.\\]*`
 const TOKEN = new RegExp(
   [
     String.raw`\s*(?:(?<number>(?:\d+(?:\.\d*)?|\.\d+)(?:E[+-]?\d+)?)(?![\w.:!])`,
@@ -32,9 +32,6 @@ const TOKEN = new RegExp(
     String.raw`(?:(?<sheet>'(?:[^']|'')+'|[\p{L}\w.]+)!)?(?:(?<from>${CELL})(?::(?<to>${CELL}))?|(?<columns>${COLUMN}:${COLUMN}))(?![\p{L}\w(.])`,
     String.raw`(?<call>[A-Z][A-Z\d.]*)\(`,
     String.raw`(?<word>TRUE|FALSE)\b`,
-    // Qty or [#This Row],[Qty] in brackets. Without a name before them, they are of the table around the formula.
-    String.raw`(?<table>${NAME})?\[(?:(?<own>\[#This Row\],)\[(?<cell>[^\][]+)\]|(?<column>[^\][#]+))\]`,
-    String.raw`(?<name>${NAME})(?![\p{L}\w.(!\[])`,
     '(?<sign><=|>=|<>|[-+*/^&=<>%(),]))',
   ].join('|'),
   'iuy',
@@ -59,7 +56,7 @@ export class Calculator {
   #isSubtotal = false
   #reads = 0
 
-  /** `namesOf` is asked once a formula names more than cells. */
+  /** `namesOf` is asked once something has to be calculated. */
   constructor(workbook: Sheets, namesOf: () => WorkbookNames) {
     this.#workbook = workbook
     this.#namesOf = namesOf
@@ -116,15 +113,16 @@ export class Calculator {
     this.#isSubtotal = ONLY_SUBTOTAL.test(formula)
     try {
       // Subtotals also pass over rows that a filter hides.
-      if (SUBTOTAL.test(formula) && (!this.#isSubtotal || this.#workbook.hidesRows)) unknown()
-      return this.#evaluate(formula, sheet, place)
+      const bare = inCells(formula, (this.#names ??= this.#namesOf()), { sheet, ...place })
+      if (SUBTOTAL.test(bare) && (!this.#isSubtotal || this.#workbook.hidesRows)) unknown()
+      return this.#evaluate(bare, sheet)
     } finally {
       this.#depth--
       this.#isSubtotal = isSubtotal
     }
   }
 
-  #evaluate(formula: string, sheet: string, place: CellPlace): Term {
+  #evaluate(formula: string, sheet: string): Term {
     const tokens = tokensOf(formula)
     let at = 0
     const takes = (signs: string[]) => {
@@ -151,8 +149,6 @@ export class Calculator {
       if (token.text !== undefined) return token.text.replaceAll('""', '"')
       if (token.word) return token.word.toUpperCase() === 'TRUE'
       if (token.from || token.columns) return this.#reference(token, sheet)
-      if (token.column || token.own) return this.#tableCells(token, sheet, place)
-      if (token.name) return this.#calculate(this.#formulaNamed(token.name), sheet, place)
       const terms: Term[] = []
       if (!token.call && token.sign !== '(') unknown()
       if (!takes([')'])) {
@@ -185,46 +181,9 @@ export class Calculator {
         values.push(this.#valueAt(sheet, row, column, cells))
     return values
   }
-
-  #allNames(): WorkbookNames {
-    return (this.#names ??= this.#namesOf())
-  }
-
-  #formulaNamed(name: string): string {
-    return `=${this.#allNames().formulas.get(name.toLowerCase()) ?? unknown()}`
-  }
-
-  /** A column of a table, or its cell in the row of the formula. */
-  #tableCells({ table, own, cell, column = cell }: Token, around: string, place: CellPlace): Term {
-    const { tables } = this.#allNames()
-    const { sheet, cells, columns } =
-      (table
-        ? tables.get(table.toLowerCase())
-        : [...tables.values()].find(({ sheet, range }) => sheet === around && holds(range, place))) ??
-      unknown()
-    const index = columns.indexOf((column ?? '').toLowerCase())
-    if (index < 0) unknown()
-    const col = cells.from.col + index
-    const [first, last] = own ? [place.row, place.row] : [cells.from.row, cells.to.row]
-    return this.#valuesIn(sheet, { from: { row: first, col }, to: { row: last, col } })
-  }
 }
 
-type TokenPart =
-  | 'number'
-  | 'text'
-  | 'sheet'
-  | 'from'
-  | 'to'
-  | 'columns'
-  | 'call'
-  | 'word'
-  | 'sign'
-  | 'table'
-  | 'own'
-  | 'cell'
-  | 'column'
-  | 'name'
+type TokenPart = 'number' | 'text' | 'sheet' | 'from' | 'to' | 'columns' | 'call' | 'word' | 'sign'
 type Token = Partial<Record<TokenPart, string>>
 
 function tokensOf(formula: string): Token[] {

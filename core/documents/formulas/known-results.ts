@@ -1,15 +1,13 @@
 /** What the formulas of a workbook give that no program has calculated yet. */
 import type { Cell } from '../../../common/documents.ts'
 import type { StoredCell } from '../workbook.ts'
-import type { WorkbookNames } from '../workbook-names.ts'
+import { NO_NAMES } from '../workbook-names.ts'
 import { Calculator } from './calculator.ts'
 
 interface Sheet {
   name: string
   rows: Cell[][]
 }
-
-const NO_NAMES: WorkbookNames = { formulas: new Map(), tables: new Map() }
 
 /** Gives a function that tells the value of a cell; nothing where it is unknown. */
 export function knownResults(sheets: Sheet[], names = NO_NAMES) {

@@ -1,11 +1,11 @@
 import { mainPart } from '../references.ts'
 import type { Workbook } from '../workbook.ts'
 import { workbookNames } from '../workbook-names.ts'
-import { rangeText, withoutResults } from './cells.ts'
+import { withoutResults } from './cells.ts'
 import { childOf, elementOf, replaced, withAttribute } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 import { arraysOf } from './shared-formulas.ts'
-import { type Names, type SheetCell, staleResults } from './stale-results.ts'
+import { type SheetCell, staleResults } from './stale-results.ts'
 
 /**
  * Takes out the results that a change made wrong: every program that does not calculate at once would show them.
@@ -18,7 +18,8 @@ export function calculateAnew(
 ): void {
   const main = mainPart(file.parts, 'xl/workbook.xml')
   const arrays = workbook.sheets.map(({ part }) => (file.has(part) ? arraysOf(file.xml(part)) : []))
-  const stale = staleResults(workbook, namesOf(file, workbook), changed, arrays)
+  const names = workbookNames(file.parts, workbook)
+  const stale = staleResults(workbook, changed, { names, arrays })
   for (const sheet of stale.sheets()) {
     const { part } = workbook.sheets[sheet]
     file.put(
@@ -31,16 +32,6 @@ export function calculateAnew(
   const chain = hasFormulas && file.references(main).find(({ type }) => type === 'calcChain')
   if (chain) file.unrefer(main, chain.id)
   file.put(main, withFullCalculation(file.xml(main)))
-}
-
-/** The names of cells and tables, with what they stand for. */
-export function namesOf({ parts }: OfficePackage, workbook: Workbook): Names {
-  const { formulas, tables } = workbookNames(parts, workbook)
-  const areas = Array.from(tables, ([name, { sheet, range }]) => {
-    const area = `'${sheet.replaceAll("'", "''")}'!${rangeText(range)}`
-    return [name, area] as const
-  })
-  return new Map([...formulas, ...areas])
 }
 
 /** Behind the first of these that is there, the settings for calculating have their place. */

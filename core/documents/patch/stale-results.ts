@@ -1,6 +1,8 @@
 /** Which formulas of a workbook are made of certain cells: once these change, they give another result. */
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
+import { inCells } from '../formulas/in-cells.ts'
 import type { Workbook } from '../workbook.ts'
+import { NO_NAMES, type WorkbookNames } from '../workbook-names.ts'
 import type { CellPlace, Range } from './cells.ts'
 
 /** A cell, by the place of its sheet in the workbook. */
@@ -9,42 +11,30 @@ export interface SheetCell extends CellPlace {
 }
 
 interface Formula extends SheetCell {
+  /** With cells in place of all names, and without texts. */
   text: string
 }
-
-/** What names in formulas stand for, in lower case: cells, or a formula that leads to some. */
-export type Names = Map<string, string>
 
 /** A formula that depends on its neighbour below is found one round later; a long chain of them is taken as a whole. */
 const MAX_ROUNDS = 20
 
-const NAME = /[\p{L}_\\][\p{L}\w.\\?]*(?![\p{L}\w.\\?(!'])/gu
-/** Functions that may read any cell: which ones, only a calculation tells. */
-const ANYWHERE = /\b(?:INDIRECT|OFFSET)\(/i
-
-/** `[Costs]` without a name before it is a column of the table around the formula. `[1]` is another file. */
-const isOfTableAround = (formula: string) => /\[(?!\d+\])/.test(formula.replace(NAMED_TABLE, ''))
-const NAMED_TABLE = /[\p{L}\w.]+\[(?:[^\][]|\[[^\][]*\])*\]/gu
-const WHOLE_SHEET: Range = {
-  from: { row: 0, col: 0 },
-  to: { row: Number.POSITIVE_INFINITY, col: Number.POSITIVE_INFINITY },
-}
+/** Functions that may read any cell, and parts of tables that no cells are known for. `[1]` is another file. */
+const ANYWHERE = /\b(?:INDIRECT|OFFSET)\(|\[(?!\d+\])/i
 
 type Sheets = Pick<Workbook, 'hasResults' | 'readRows'> & { sheets: { name: string; part: string }[] }
 
 /** `arrays` has, for each sheet, the ranges that one formula in their first cell fills. */
 export function staleResults(
   workbook: Sheets,
-  names: Names,
   changed: SheetCell[],
-  arrays: Range[][],
+  { names = NO_NAMES, arrays = [] }: { names?: WorkbookNames; arrays?: Range[][] } = {},
 ): Places {
-  const formulas = formulasOf(workbook)
+  const formulas = formulasOf(workbook, names)
   const results = new Places()
   const stale = new Places()
   for (const place of changed) stale.add(place)
   const addResult = ({ sheet, row, col }: SheetCell) => {
-    const array = arrays[sheet].find(({ from }) => from.row === row && from.col === col)
+    const array = arrays[sheet]?.find(({ from }) => from.row === row && from.col === col)
     for (const cell of cellsOf(array ?? { from: { row, col }, to: { row, col } })) {
       results.add({ sheet, ...cell })
       stale.add({ sheet, ...cell })
@@ -52,19 +42,12 @@ export function staleResults(
   }
   const sheetOf = new Map(workbook.sheets.map(({ name }, i) => [name.toLowerCase(), i]))
 
-  const isStale = (text: string, sheet: number, depth = 0): boolean => {
-    const bare = withoutTexts(text)
-    if (!workbook.hasResults || ANYWHERE.test(bare)) return true
-    for (const { sheet: of, ...area } of areasIn(bare)) {
+  const isStale = ({ text, sheet: own }: Formula): boolean => {
+    if (!workbook.hasResults || ANYWHERE.test(text)) return true
+    return areasIn(text).some(({ sheet, ...area }) => {
       // Sheets from one to another, as in `Jan:Mar!B2`, may hold the place: better once too often.
-      const place = of ? (of.includes(':') ? 'any' : sheetOf.get(of)) : sheet
-      if (place !== undefined && stale.touches(place, area)) return true
-    }
-    if (isOfTableAround(bare) && stale.touches(sheet, WHOLE_SHEET)) return true
-    if (!names.size || depth > 5) return false
-    return (bare.match(NAME) ?? []).some((name) => {
-      const meaning = names.get(name.toLowerCase())
-      return meaning !== undefined && isStale(meaning, sheet, depth + 1)
+      const place = sheet ? (sheet.includes(':') ? 'any' : sheetOf.get(sheet)) : own
+      return place !== undefined && stale.touches(place, area)
     })
   }
 
@@ -72,7 +55,7 @@ export function staleResults(
   for (let round = 1; left.length; round++) {
     const before = left.length
     left = left.filter((formula) => {
-      if (round < MAX_ROUNDS && !isStale(formula.text, formula.sheet)) return true
+      if (round < MAX_ROUNDS && !isStale(formula)) return true
       addResult(formula)
       return false
     })
@@ -86,12 +69,14 @@ function* cellsOf({ from, to }: Range): Generator<CellPlace> {
     for (let col = from.col; col <= to.col; col++) yield { row, col }
 }
 
-function formulasOf(workbook: Sheets): Formula[] {
+function formulasOf(workbook: Sheets, names: WorkbookNames): Formula[] {
   const formulas: Formula[] = []
-  for (const [sheet, { part }] of workbook.sheets.entries()) {
+  for (const [sheet, { part, name }] of workbook.sheets.entries()) {
     workbook.readRows(part, (cells, row) => {
-      for (const { column, formula } of cells)
-        if (formula) formulas.push({ sheet, row, col: column, text: formula })
+      for (const { column: col, formula } of cells) {
+        const text = formula && withoutTexts(inCells(formula, names, { sheet: name, row, col }))
+        if (text) formulas.push({ sheet, row, col, text })
+      }
     })
   }
   return formulas

@@ -1,40 +1,27 @@
 /** Tables of a worksheet repeat in a part of their own what its cells say. */
 import { type Cell, cellRef } from '../../../common/documents.ts'
 import { refuse } from '../model.ts'
-import { type CellPlace, holds, type Range, rangeOf } from './cells.ts'
+import type { WorkbookNames } from '../workbook-names.ts'
+import { type CellPlace, holds } from './cells.ts'
 import { attribute, elementOf, elementsIn, withAttribute } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 
-interface Table {
-  part: string
-  xml: string
-  range: Range
-  hasHeader: boolean
-  hasTotals: boolean
-}
-
-const tablesOf = (file: OfficePackage, sheet: string): Table[] =>
-  file.targets(sheet, 'table').map((part) => {
-    const xml = file.xml(part)
-    const value = (name: string) => attribute(xml, elementOf(xml)!, name)
-    return {
-      part,
-      xml,
-      range: rangeOf(value('ref') ?? ''),
-      hasHeader: value('headerRowCount') !== '0',
-      hasTotals: Number(value('totalsRowCount') ?? 0) > 0,
-    }
-  })
-
 /** Office programs call a file damaged whose table names a column otherwise than the cell above it. */
-export function nameColumn(file: OfficePackage, sheet: string, place: CellPlace, cell: Cell): void {
+export function nameColumn(
+  file: OfficePackage,
+  { tables }: WorkbookNames,
+  sheet: string,
+  place: CellPlace,
+  cell: Cell,
+): void {
   const name = cellRef(place.row, place.col)
-  for (const { part, xml, range, hasHeader, hasTotals } of tablesOf(file, sheet)) {
-    if (!holds(range, place)) continue
-    if (hasTotals && place.row === range.to.row)
+  for (const { part, sheet: own, range, cells } of tables.values()) {
+    if (own !== sheet || !holds(range, place)) continue
+    if (place.row > cells.to.row)
       refuse(`${name} stands in the totals of a table: change it in an Office program.`)
-    if (!hasHeader || place.row !== range.from.row) continue
+    if (place.row >= cells.from.row) continue
 
+    const xml = file.xml(part)
     const columns = [...elementsIn(xml, elementOf(xml), 'tableColumn')]
     const names = columns.map((column) => attribute(xml, column, 'name') ?? '')
     const index = place.col - range.from.col

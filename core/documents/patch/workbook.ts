@@ -2,6 +2,7 @@
 import { type Cell, cellRef, cellText } from '../../../common/documents.ts'
 import { cellPlace, checkOwnCell, findNamed, givenRow, newCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
+import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { isSpilling } from '../formulas/later-functions.ts'
 import { importedCell } from '../import.ts'
@@ -13,11 +14,10 @@ import { rowLike } from '../rows/shift-rows.ts'
 import { tellNewRow } from '../rows/tell-new-row.ts'
 import { numberFormats, shownNumber } from '../shown-number.ts'
 import { firstSeen, namedSheets, openWorkbook, type StoredCell, type Workbook } from '../workbook.ts'
-import { namesOf } from './calculate-anew.ts'
+import { type WorkbookNames, workbookNames } from '../workbook-names.ts'
 import { rowMarkup, type StyledCell, styleAround, withCells } from './cells.ts'
 import { insertRow } from './insert-row.ts'
 import { checkMerged, withGroups } from './merged-cells.ts'
-import { namedAreas } from './named-areas.ts'
 import type { OfficePackage } from './package.ts'
 import { withoutSharing } from './shared-formulas.ts'
 import type { SheetCell } from './stale-results.ts'
@@ -58,7 +58,7 @@ export function setCell(book: Book, op: Op): string {
   const oldCell = cellOf(book, old) ?? { v: '' }
   const isCalculated = () => calculatedCells([rowsOf(book, sheet)])(sheet.name, { row, col })
   const cell = newCell(op, oldCell, cellOf(book, above), isCalculated)
-  if (cell.f) checkOwnCell(cell, { row, col }, namedAreas(book.file.parts, book, sheet.name).areasOf)
+  if (cell.f) checkOwnCell(cell, { row, col }, readingOf(book, sheet).areasOf)
   const around = styleAround(book.file.xml(sheet.part), { row, col }) ?? styleLike(above, cell)
   checkMerged(book.file.xml(sheet.part), [{ row, col }])
   putCells(book, sheet, row, [{ col, cell, style: old ? old.style : around }])
@@ -75,7 +75,7 @@ export function addRow(book: Book, op: Op) {
   const { at, isPrepared } = place
   if (!isPrepared) {
     insertRow(file, sheet, place)
-    Object.assign(rows, namedAreas(file.parts, book, sheet.name))
+    Object.assign(rows, readingOf(book, sheet))
     // The calculation chain names the cells below by their old places.
     book.hasFormulas = true
     const index = book.sheets.indexOf(sheet)
@@ -124,9 +124,16 @@ function rowsOf(book: Book, sheet: Sheet): SheetRows {
       rows[row][cell.column] = cellOf(book, cell)!
     }
   })
-  const found = { name: sheet.name, rows, ...namedAreas(book.file.parts, book, sheet.name) }
+  const found = { name: sheet.name, rows, ...readingOf(book, sheet) }
   book.looked.set(sheet, found)
   return found
+}
+
+/** What the formulas of a sheet may name, and which of its cells they read. */
+function readingOf(book: Book, { name }: Sheet) {
+  const names = workbookNames(book.file.parts, book)
+  const tables = [...names.tables.values()].flatMap(({ sheet, cells }) => (sheet === name ? cells : []))
+  return { names, areasOf: areasOn(name, names), tables }
 }
 
 /** Without a name the first one that a person sees. */
@@ -161,9 +168,10 @@ function putCells(book: Book, sheet: Sheet, row: number, cells: StyledCell[]): v
   const places = cells.map(({ col }) => ({ row, col }))
   const old = storedRow(book, sheet, row).filter(({ column }) => cells.some(({ col }) => col === column))
   if (old.some(({ formula }) => formula) || cells.some(({ cell }) => cell.f)) book.hasFormulas = true
+  const names = workbookNames(file.parts, book)
   for (const [i, place] of places.entries()) {
-    checkFormula(book, cells[i].cell)
-    nameColumn(file, part, place, cells[i].cell)
+    checkFormula(book, names, cells[i].cell)
+    nameColumn(file, names, sheet.name, place, cells[i].cell)
   }
   const xml = old.reduce(
     (changed, { column }) => withoutSharing(changed, { row, col: column }),
@@ -178,12 +186,12 @@ function putCells(book: Book, sheet: Sheet, row: number, cells: StyledCell[]): v
   changed.push(...places.map((place) => ({ sheet: book.sheets.indexOf(sheet), ...place })))
 }
 
-function checkFormula(book: Book, cell: Cell): void {
+function checkFormula(book: Book, { formulas, tables }: WorkbookNames, cell: Cell): void {
   if (!cell.f) return
   checkNames(
     cell,
     book.sheets.map(({ name }) => name),
-    [...namesOf(book.file, book).keys()],
+    [...formulas.keys(), ...tables.keys()],
   )
   if (isSpilling(cell.f))
     refuse(`${cell.f} fills several cells, which cannot be added here. Write a formula for each cell.`)

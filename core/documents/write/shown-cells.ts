@@ -60,6 +60,5 @@ function fractionCells(sheets: DocumentSheet[]) {
       ),
     ),
   )
-  const arrays = sheets.map(() => [])
-  return staleResults(asWorkbook(sheets), new Map(), given, arrays)
+  return staleResults(asWorkbook(sheets), given)
 }
