@@ -4,13 +4,10 @@ import { moveFormula } from '../formulas/formulas.ts'
 import { refuse } from '../model.ts'
 import { esc } from '../write/package.ts'
 import { type CellPlace, findCell, holds, type Range, rangeOf, rangeText, rowMarkup } from './cells.ts'
-import { attribute, childOf, decoded, wordingOf } from './markup.ts'
+import { childOf, decoded, wordingOf } from './markup.ts'
 
 /** A formula that fills a range, or a table of results. */
 const ARRAY = /<(?:\w+:)?f\b[^>]*\bt="(?:array|dataTable)"[^>]*>/g
-/** A cell that names another's formula by its number. */
-const SHARER =
-  /(<(?:\w+:)?c\b[^>]*\br="([A-Z]+\d+)"[^>]*>\s*)<(\w+:)?f\b[^>]*\bsi="(\d+)"[^>]*(?:\/>|><\/(?:\w+:)?f>)/g
 
 /** The ranges that one formula in their first cell fills. */
 export const arraysOf = (xml: string): Range[] =>
@@ -49,12 +46,5 @@ export function withoutSharing(xml: string, { row, col }: CellPlace): string {
   const cell = line && findCell(line, col)
   const formula = cell && childOf(line, cell, 'f')
   const text = formula && wordingOf(line, formula)
-  if (!text || attribute(line, formula, 't') !== 'shared') return xml
-  const id = attribute(line, formula, 'si')
-  return xml.replace(SHARER, (all, before, name, prefix = '', other) => {
-    if (other !== id) return all
-    const { from } = rangeOf(name)
-    const own = moveFormula(text, from.row - row, from.col - col)
-    return `${before}<${prefix}f>${esc(own)}</${prefix}f>`
-  })
+  return text ? withOwnFormulas(xml, (shared) => shared === text) : xml
 }
