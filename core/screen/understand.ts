@@ -1,12 +1,12 @@
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { ScreenUnderstanding } from '../../common/files.ts'
-import { safeJson } from '../../common/json.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 import { isRecord, itemsOf } from '../../common/records.ts'
 import { GRID } from '../../common/screen.ts'
 import { asText } from '../../common/text.ts'
 import { modelLadder } from '../models/ladder.ts'
+import { jsonOf } from '../models/read-reply.ts'
 import { attachmentParts } from '../uploads/attachments.ts'
 import { wholeWithin } from './numbers.ts'
 
@@ -69,9 +69,9 @@ async function modelThatSees(app: App) {
 
 /** Takes what it can from a model's answer: one that is no JSON is all summary. */
 export function parseUnderstanding(answer: string): Omit<ScreenUnderstanding, 'at'> {
-  const read = safeJson<unknown>(answer.replace(/```(json)?/gi, '').trim(), null)
-  if (!read || typeof read !== 'object') return { summary: answer.trim().slice(0, MAX_SUMMARY), items: [] }
-  const { summary, items } = read as Record<string, unknown>
+  const read = jsonOf(answer)
+  if (!isRecord(read)) return { summary: answer.trim().slice(0, MAX_SUMMARY), items: [] }
+  const { summary, items } = read
   return {
     summary: typeof summary === 'string' ? summary.slice(0, MAX_SUMMARY) : '',
     items: itemsOf(items)
