@@ -1,17 +1,14 @@
 /** What thousands of agents cost, and what the person feels of them meanwhile: three processes. */
-import { fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Agent, request } from 'undici'
-import type { Chat } from '../../common/chats/chats.ts'
 import { config } from '../../core/config.ts'
 import { type CoreProcess, startProcess } from '../../test/core-process.ts'
 import { watch } from './frames.ts'
 import { print } from './print.ts'
+import { freshFolder, newChat, startModel } from './surroundings.ts'
 import { buildInterface, showPage } from './window.ts'
 
 const AGENTS = 3000
@@ -23,25 +20,19 @@ const LOOK_EVERY = 100
 const PATIENCE = 300_000
 
 export async function benchAgents(): Promise<void> {
-  const model = fork(join(import.meta.dirname, 'agents-model.ts'), [String(THINKING_MS)])
-  const [port] = await once(model, 'message')
-  config.openrouterApi = `http://127.0.0.1:${port}`
-  try {
-    const bare = await bareRequests()
-    const { took, state, memoryMb, slowestCall, firstWord } = await withCore((core) => runSwarm(core, AGENTS))
-    const times = `${seconds(took)}, bare requests ${seconds(bare)}: × ${(took / bare).toFixed(1)}`
-    print(`${AGENTS} agents of ${STEPS} steps`, times, 'at most × 4')
-    print('  meanwhile the core takes', `${memoryMb} MB`, '600 MB')
-    print('  the slowest API call', `${slowestCall.toFixed(0)} ms`, '250 ms')
-    print("  the slowest first word in the person's chat", `${firstWord.toFixed(0)} ms`, '250 ms')
-    print('  the state with all of them', `${state.toFixed(0)} ms`, '250 ms')
-    await benchPanel()
+  using _model = await startModel('agents-model.ts', String(THINKING_MS))
+  const bare = await bareRequests()
+  const { took, state, memoryMb, slowestCall, firstWord } = await withCore((core) => runSwarm(core, AGENTS))
+  const times = `${seconds(took)}, bare requests ${seconds(bare)}: × ${(took / bare).toFixed(1)}`
+  print(`${AGENTS} agents of ${STEPS} steps`, times, 'at most × 4')
+  print('  meanwhile the core takes', `${memoryMb} MB`, '600 MB')
+  print('  the slowest API call', `${slowestCall.toFixed(0)} ms`, '250 ms')
+  print("  the slowest first word in the person's chat", `${firstWord.toFixed(0)} ms`, '250 ms')
+  print('  the state with all of them', `${state.toFixed(0)} ms`, '250 ms')
+  await benchPanel()
 
-    const shared = await withCore(async (core) => runSwarm(core, PICTURE_AGENTS, [await uploadPicture(core)]))
-    print(`${PICTURE_AGENTS} agents share a picture of 1 MB`, `${shared.memoryMb} MB`, '600 MB')
-  } finally {
-    model.kill()
-  }
+  const shared = await withCore(async (core) => runSwarm(core, PICTURE_AGENTS, [await uploadPicture(core)]))
+  print(`${PICTURE_AGENTS} agents share a picture of 1 MB`, `${shared.memoryMb} MB`, '600 MB')
 }
 
 /** What the person presses, once the swarm's card is there, to get each view. */
@@ -51,14 +42,14 @@ const VIEWS = {
 }
 
 async function benchPanel(): Promise<void> {
-  const distDir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
+  await using folder = await freshFolder()
+  const distDir = folder.path
   await buildInterface(distDir)
   for (const [view, presses] of Object.entries(VIEWS)) {
     const { frames, seconds, blocked } = await withCore((core) => watchSwarm(core, presses), distDir)
     const value = `${(frames / seconds).toFixed(1)} frames a second, blocked for ${blocked.toFixed(0)} ms`
     print(`  the window, with the panel open on ${view}`, value, 'at least 50')
   }
-  await rm(distDir, { recursive: true })
 }
 
 async function watchSwarm(core: CoreProcess, presses: string[]) {
@@ -75,21 +66,17 @@ async function watchSwarm(core: CoreProcess, presses: string[]) {
 }
 
 export async function withCore<T>(measure: (core: CoreProcess) => Promise<T>, distDir?: string): Promise<T> {
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
+  await using folder = await freshFolder()
+  const dir = folder.path
   // What the agents read with their tool; and their export must not land among the person's downloads.
   await mkdir(join(dir, 'tool-results'))
   await writeFile(join(dir, 'tool-results', 'notes.txt'), 'A note. '.repeat(100))
   const { HOME, USERPROFILE } = process.env
   process.env.HOME = process.env.USERPROFILE = dir
-  const core = await startProcess(dir, distDir)
+  await using core = await startProcess(dir, distDir)
   Object.assign(process.env, { HOME, USERPROFILE })
-  try {
-    await core.put('/api/secrets', { openrouterKey: 'bench' })
-    return await measure(core)
-  } finally {
-    await core.kill()
-    await rm(dir, { recursive: true, force: true })
-  }
+  await core.put('/api/secrets', { openrouterKey: 'bench' })
+  return await measure(core)
 }
 
 async function uploadPicture(core: CoreProcess): Promise<string> {
@@ -136,9 +123,7 @@ async function runSwarm(core: CoreProcess, count: number, attachmentIds: string[
 }
 
 async function firstWord(core: CoreProcess): Promise<number> {
-  const { id }: Chat = await core.post('/api/chats')
-  // The chat has its name already, so that no request for a title runs beside the measured one.
-  await core.patch(`/api/chats/${id}`, { title: 'Measured' })
+  const id = await newChat(core)
   return timed(() =>
     Promise.all([
       core.post(`/api/chats/${id}/send`, { text: 'Hello', toolsOn: false }),

@@ -1,15 +1,10 @@
 /** How quickly answers travel from a model server through the core to whoever listens: three processes. */
-import { fork } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
 import { request } from 'node:http'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import type { Chat } from '../../common/chats/chats.ts'
 import { config } from '../../core/config.ts'
 import { Store } from '../../core/store/store.ts'
 import { type CoreProcess, startProcess } from '../../test/core-process.ts'
 import { print } from './print.ts'
+import { at, freshFolder, newChat, startModel } from './surroundings.ts'
 
 const SENDS = 30
 const CHUNKS = 20_000
@@ -20,24 +15,15 @@ const SECONDS = 10
 const STORED_CHATS = 2000
 
 export async function benchAnswers(): Promise<void> {
-  const model = fork(join(import.meta.dirname, 'model.ts'))
-  const [port] = await once(model, 'message')
-  const address = `http://127.0.0.1:${port}`
-  config.openrouterApi = address
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  fill(dir)
-  const core = await startProcess(dir)
-  try {
-    await core.put('/api/secrets', { openrouterKey: 'bench' })
-    await core.put('/api/settings', { toolsEnabled: false })
-    await firstWord(core)
-    await burst(core, address)
-    await many(core)
-  } finally {
-    await core.kill()
-    model.kill()
-    await rm(dir, { recursive: true, force: true })
-  }
+  using _model = await startModel('model.ts')
+  await using folder = await freshFolder()
+  fill(folder.path)
+  await using core = await startProcess(folder.path)
+  await core.put('/api/secrets', { openrouterKey: 'bench' })
+  await core.put('/api/settings', { toolsEnabled: false })
+  await firstWord(core)
+  await burst(core)
+  await many(core)
 }
 
 function fill(dir: string): void {
@@ -51,13 +37,6 @@ function fill(dir: string): void {
   store.close()
 }
 
-const newChat = async (core: CoreProcess): Promise<string> => {
-  const chat: Chat = await core.post('/api/chats')
-  // The chat has its name already, so that no request for a title runs beside the measured one.
-  await core.patch(`/api/chats/${chat.id}`, { title: 'Measured' })
-  return chat.id
-}
-
 async function firstWord(core: CoreProcess): Promise<void> {
   const times: number[] = []
   for (let send = 0; send < SENDS; send++) {
@@ -68,7 +47,6 @@ async function firstWord(core: CoreProcess): Promise<void> {
     times.push(performance.now() - sent)
     await core.event('chat.busy', ({ chatId, busy }) => chatId === id && !busy)
   }
-  times.sort((a, b) => a - b)
   print(
     'From a send to the first word',
     `${ms(at(times, 0.5))}, 95 of 100 ${ms(at(times, 0.95))}`,
@@ -76,7 +54,7 @@ async function firstWord(core: CoreProcess): Promise<void> {
   )
 }
 
-async function burst(core: CoreProcess, address: string): Promise<void> {
+async function burst(core: CoreProcess): Promise<void> {
   const ours: number[] = []
   const direct: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
@@ -86,15 +64,10 @@ async function burst(core: CoreProcess, address: string): Promise<void> {
     await core.event('msg.done', ({ chatId }) => chatId === id)
     ours.push(performance.now() - started)
     started = performance.now()
-    await readDirectly(address, `Burst ${CHUNKS}`)
+    await readDirectly(`Burst ${CHUNKS}`)
     direct.push(performance.now() - started)
   }
-  const [own, plain] = [ours, direct].map((times) =>
-    at(
-      times.sort((a, b) => a - b),
-      0.5,
-    ),
-  ) as [number, number]
+  const [own, plain] = [ours, direct].map((times) => at(times, 0.5))
   print(
     `${CHUNKS} chunks at once`,
     `${ms(own)}, directly ${ms(plain)}: × ${(own / plain).toFixed(1)}`,
@@ -118,11 +91,10 @@ async function many(core: CoreProcess): Promise<void> {
   const after = await core.load()
   const share = (after.cpuMs - before.cpuMs) / (performance.now() - started)
   core.onEvent = undefined
-  delays.sort((a, b) => a - b)
   const words = `${CHATS_AT_ONCE} chats, ${WORDS_A_SECOND} words a second each`
   print(
     words,
-    `99 of 100 words within ${ms(at(delays, 0.99))}, the last ${ms(delays.at(-1)!)}`,
+    `99 of 100 words within ${ms(at(delays, 0.99))}, the last ${ms(at(delays, 1))}`,
     '60 ms, 150 ms',
   )
   print(
@@ -133,9 +105,9 @@ async function many(core: CoreProcess): Promise<void> {
 }
 
 /** The least that a client can do: read the lines, parse each chunk and join its text. */
-function readDirectly(address: string, text: string): Promise<string> {
+function readDirectly(text: string): Promise<string> {
   return new Promise((resolve) => {
-    request(address, { method: 'POST' }, (res) => {
+    request(config.openrouterApi, { method: 'POST' }, (res) => {
       let answer = ''
       let rest = ''
       res.setEncoding('utf8')
@@ -150,5 +122,4 @@ function readDirectly(address: string, text: string): Promise<string> {
   })
 }
 
-const at = (sorted: number[], share: number) => sorted[Math.floor((sorted.length - 1) * share)]!
 const ms = (value: number) => `${value.toFixed(value < 20 ? 1 : 0)} ms`

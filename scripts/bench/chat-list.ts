@@ -1,7 +1,8 @@
 /** How soon the window answers a person who has two thousand chats. */
 import type { Page } from 'puppeteer-core'
 import { print } from './print.ts'
-import { addChat, answer, at, type BenchWindow, openWindow, question } from './window.ts'
+import { at } from './surroundings.ts'
+import { addChat, answer, type BenchWindow, openWindow, question } from './window.ts'
 
 const CHATS = 2000
 const TIMES = 8
@@ -112,7 +113,7 @@ export async function measure(
     all.push((await page.evaluate(`timed(() => (${act})(${n}))`)) as Timed)
     await new Promise((go) => setTimeout(go, REST))
   }
-  const times = all.map(({ taken }) => Math.round(taken)).sort((a, b) => a - b)
+  const times = all.map(({ taken }) => Math.round(taken))
   const longest = Math.max(...all.map(({ longestTask }) => longestTask))
   const value = `${at(times, 0.5)} ms, at most ${at(times, 1)} ms; longest task ${longest ? `${longest} ms` : 'under 50 ms'}`
   print(`  ${what}`, value, wanted)

@@ -3,15 +3,13 @@
  *
  *     MODEL_SERVER=http://127.0.0.1:8080/v1 npm run bench first-word
  */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { sum } from '../../common/numbers.ts'
 import { config } from '../../core/config.ts'
 import { type CoreProcess, startProcess } from '../../test/core-process.ts'
 import { startModelServer } from '../../test/fakes/model-server.ts'
 import { print } from './print.ts'
+import { freshFolder } from './surroundings.ts'
 
 const WINDOWS = [8192, 32_768, 65_536]
 /** Milliseconds: until the title and the to-dos of an answer have been asked for. */
@@ -68,15 +66,10 @@ async function withServer(
   work: (core: CoreProcess) => Promise<void>,
   window = 16_384,
 ): Promise<void> {
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  const core = await startProcess(dir)
-  try {
-    await core.put('/api/settings', { localServers: [{ id: 'near', name: 'Near', url, context: window }] })
-    await work(core)
-  } finally {
-    await core.kill()
-    await rm(dir, { recursive: true, force: true })
-  }
+  await using folder = await freshFolder()
+  await using core = await startProcess(folder.path)
+  await core.put('/api/settings', { localServers: [{ id: 'near', name: 'Near', url, context: window }] })
+  await work(core)
 }
 
 const newChat = async (core: CoreProcess): Promise<string> => (await core.post('/api/chats')).id

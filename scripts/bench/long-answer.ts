@@ -4,7 +4,8 @@ import type { Chat } from '../../common/chats/chats.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { watch } from './frames.ts'
 import { print } from './print.ts'
-import { addChat, answer, at, type BenchWindow, openWindow, question } from './window.ts'
+import { at } from './surroundings.ts'
+import { addChat, answer, type BenchWindow, openWindow, question } from './window.ts'
 
 const SECTIONS = 112
 const ROWS = 500
@@ -56,7 +57,6 @@ async function stream(
   const what = `${Math.round(text.length / 1000)} KB in ${name}, ${WORDS_A_SECOND} words a second`
   print(what, `${(frames / seconds).toFixed(1)} frames a second`, `at least ${least}`)
   print('  meanwhile the window is blocked for', `${Math.round(blocked)} ms`, 'less than 300 ms')
-  keys.sort((a, b) => a - b)
   const value = `${Math.round(at(keys, 0.5))} ms, 95 of 100 ${Math.round(at(keys, 0.95))} ms`
   print('  from a key to the next frame', value, '16 ms, 33 ms')
 }

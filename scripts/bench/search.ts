@@ -1,13 +1,12 @@
 /** The three indexes at their full size, and how long they hold the core meanwhile. */
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createApp } from '../../core/app.ts'
 import { fakeBridge } from '../../test/fakes/bridge.ts'
 import { print } from './print.ts'
+import { freshFolder } from './surroundings.ts'
 import { answer, question } from './window.ts'
 
 export const CHATS = 10_000
@@ -57,11 +56,6 @@ export async function launch(dataDir: string) {
   return Object.assign(app, { [Symbol.asyncDispose]: () => app.shutdown() })
 }
 
-export async function inFreshFolder(work: (folder: string) => Promise<void>): Promise<void> {
-  const folder = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  await work(folder).finally(() => rm(folder, { recursive: true }))
-}
-
 export function writeChats(dataDir: string): void {
   mkdirSync(join(dataDir, 'chats'))
   for (let n = 0; n < CHATS; n++) {
@@ -75,84 +69,87 @@ export function writeChats(dataDir: string): void {
   }
 }
 
-export const benchSearch = () =>
-  inFreshFolder(async (dataDir) => {
-    writeChats(dataDir)
-    const wanted = '10 s, 100 ms'
-    {
-      await using app = await launch(dataDir)
-      const built = await timed(() => app.search.search(word(1)))
-      print(`Search over ${CHATS} chats of ${2 * EXCHANGES} messages: the first build`, built.text, wanted)
-      const saved = await timed(async () => {
-        while (!existsSync(join(dataDir, 'search-index.json'))) await sleep(LOOK_EVERY)
-      })
-      print('  saving the index', saved.text, '100 ms')
-      print(
-        '  the slowest search',
-        await slowest(QUERIES, (query) => app.search.search(query, { limit: 50 })),
-        '50 ms',
-      )
-    }
+export async function benchSearch(): Promise<void> {
+  await using folder = await freshFolder()
+  const dataDir = folder.path
+  writeChats(dataDir)
+  const wanted = '10 s, 100 ms'
+  {
     await using app = await launch(dataDir)
+    const built = await timed(() => app.search.search(word(1)))
+    print(`Search over ${CHATS} chats of ${2 * EXCHANGES} messages: the first build`, built.text, wanted)
+    const saved = await timed(async () => {
+      while (!existsSync(join(dataDir, 'search-index.json'))) await sleep(LOOK_EVERY)
+    })
+    print('  saving the index', saved.text, '100 ms')
     print(
-      '  the first search after a restart',
-      (await timed(() => app.search.search(word(1)))).text,
-      '1 s, 100 ms',
+      '  the slowest search',
+      await slowest(QUERIES, (query) => app.search.search(query, { limit: 50 })),
+      '50 ms',
     )
-  })
+  }
+  await using app = await launch(dataDir)
+  print(
+    '  the first search after a restart',
+    (await timed(() => app.search.search(word(1)))).text,
+    '1 s, 100 ms',
+  )
+}
 
-export const benchLibraries = () =>
-  inFreshFolder(async (folder) => {
-    const shelf = join(folder, 'shelf')
-    mkdirSync(shelf)
-    for (let n = 0; n < FILES; n++) {
-      writeFileSync(join(shelf, `${n}.md`), Array.from({ length: FILE_LINES }, () => words(14)).join('\n'))
-    }
-    await using app = await launch(join(folder, 'data'))
-    const { knowledge } = app
-    const { id } = knowledge.create(null, { name: 'Shelf', paths: [shelf] })
-    const { text } = await timed(() => knowledge.reindex(id))
+export async function benchLibraries(): Promise<void> {
+  await using fresh = await freshFolder()
+  const folder = fresh.path
+  const shelf = join(folder, 'shelf')
+  mkdirSync(shelf)
+  for (let n = 0; n < FILES; n++) {
+    writeFileSync(join(shelf, `${n}.md`), Array.from({ length: FILE_LINES }, () => words(14)).join('\n'))
+  }
+  await using app = await launch(join(folder, 'data'))
+  const { knowledge } = app
+  const { id } = knowledge.create(null, { name: 'Shelf', paths: [shelf] })
+  const { text } = await timed(() => knowledge.reindex(id))
+  print(
+    `Indexing a library of ${FILES} files, ${Math.round(knowledge.get(id)!.bytes / 1e6)} MB`,
+    text,
+    '100 ms',
+  )
+  writeFileSync(join(shelf, '7.md'), 'changed')
+  print('  finding one changed file', (await timed(() => knowledge.checkForChanges())).text, '100 ms')
+  print(
+    '  the slowest question',
+    await slowest([words(8), words(30)], (query) => knowledge.search(query)),
+    '',
+  )
+}
+
+export async function benchFileNames(): Promise<void> {
+  await using fresh = await freshFolder()
+  const folder = fresh.path
+  const [home, dataDir] = [join(folder, 'home'), join(folder, 'data')]
+  for (let n = 0; n < NAMES.folders; n++) {
+    const place = join(home, `shelf ${n % 50}`, `${words(2)} ${n}`)
+    mkdirSync(place, { recursive: true })
+    for (let at = 0; at < NAMES.each; at++) writeFileSync(join(place, `${words(4)} ${at}.pdf`), '')
+  }
+  {
+    await using app = await launch(dataDir)
+    const index = app.fileIndex!
+    await index.setRoots([home])
+    const built = await timed(() => index.rebuild())
+    print(`Indexing ${(await index.status()).progress.files} file names`, built.text, '10 s, 100 ms')
+    const queries = ['', word(1)[0], word(1), 'invocie2024', words(4), 'pdf']
+    print('  the slowest search', await slowest(queries, (query) => index.search(query)), '300 ms')
     print(
-      `Indexing a library of ${FILES} files, ${Math.round(knowledge.get(id)!.bytes / 1e6)} MB`,
-      text,
+      '  all of them at once',
+      (await timed(() => Promise.all(queries.map((query) => index.search(query))))).text,
       '100 ms',
     )
-    writeFileSync(join(shelf, '7.md'), 'changed')
-    print('  finding one changed file', (await timed(() => knowledge.checkForChanges())).text, '100 ms')
-    print(
-      '  the slowest question',
-      await slowest([words(8), words(30)], (query) => knowledge.search(query)),
-      '',
-    )
-  })
-
-export const benchFileNames = () =>
-  inFreshFolder(async (folder) => {
-    const [home, dataDir] = [join(folder, 'home'), join(folder, 'data')]
-    for (let n = 0; n < NAMES.folders; n++) {
-      const place = join(home, `shelf ${n % 50}`, `${words(2)} ${n}`)
-      mkdirSync(place, { recursive: true })
-      for (let at = 0; at < NAMES.each; at++) writeFileSync(join(place, `${words(4)} ${at}.pdf`), '')
-    }
-    {
-      await using app = await launch(dataDir)
-      const index = app.fileIndex!
-      await index.setRoots([home])
-      const built = await timed(() => index.rebuild())
-      print(`Indexing ${(await index.status()).progress.files} file names`, built.text, '10 s, 100 ms')
-      const queries = ['', word(1)[0], word(1), 'invocie2024', words(4), 'pdf']
-      print('  the slowest search', await slowest(queries, (query) => index.search(query)), '300 ms')
-      print(
-        '  all of them at once',
-        (await timed(() => Promise.all(queries.map((query) => index.search(query))))).text,
-        '100 ms',
-      )
-      print('  excluding a folder', (await timed(() => index.exclude(join(home, 'shelf 7')))).text, '100 ms')
-    }
-    await using app = await launch(dataDir)
-    print(
-      '  the first search after a restart',
-      (await timed(() => app.fileIndex!.search(word(1)))).text,
-      '100 ms',
-    )
-  })
+    print('  excluding a folder', (await timed(() => index.exclude(join(home, 'shelf 7')))).text, '100 ms')
+  }
+  await using app = await launch(dataDir)
+  print(
+    '  the first search after a restart',
+    (await timed(() => app.fileIndex!.search(word(1)))).text,
+    '100 ms',
+  )
+}

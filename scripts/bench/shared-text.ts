@@ -1,31 +1,24 @@
 /** What a swarm's requests take of the memory when they all carry the same long text. */
-import { fork } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
 import type { ContentPart, ModelRef } from '../../common/models/models.ts'
-import { config } from '../../core/config.ts'
 import { EventHub } from '../../core/events/hub.ts'
 import { Models } from '../../core/models/models.ts'
 import { Store } from '../../core/store/store.ts'
 import { UsageLedger } from '../../core/usage/ledger.ts'
 import { chunk, END } from './chunk.ts'
 import { print } from './print.ts'
+import { freshFolder, startModel } from './surroundings.ts'
 
 const REQUESTS = 300
 const LINE = 'It is "quoted" é.\n'
 const LINES = 220_000
 
 export async function benchSharedText(): Promise<void> {
-  const server = fork(import.meta.filename)
-  const [port] = await once(server, 'message')
-  config.openrouterApi = `http://127.0.0.1:${port}`
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  const store = new Store(dir)
+  using _model = await startModel('shared-text.ts')
+  await using folder = await freshFolder()
+  const store = new Store(folder.path)
   store.setSecret('openrouterKey', 'bench')
   store.saveSettings({ allowPaidModels: true, maxModelRequests: 0 })
   const events = new EventHub()
@@ -46,9 +39,7 @@ export async function benchSharedText(): Promise<void> {
     })
   await Promise.all(Array.from({ length: REQUESTS }, ask))
   clearInterval(watch)
-  server.kill()
   store.close()
-  await rm(dir, { recursive: true, force: true })
   const taken = `${((most - before) / 1e6).toFixed(0)} MB more`
   print(`${REQUESTS} requests share a text of 4 MB`, taken, 'less than 100 MB')
 }

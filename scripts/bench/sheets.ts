@@ -1,13 +1,11 @@
 /** Sums over a large sheet: how long they take, whether they are exact, and what the core feels of them. */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { querySheet } from '../../core/sheets/sheets.ts'
 import { Store } from '../../core/store/store.ts'
 import { saveUpload } from '../../core/uploads/uploads.ts'
 import { zip } from '../../test/fakes/office-files.ts'
 import { print } from './print.ts'
+import { timed } from './search.ts'
+import { freshFolder } from './surroundings.ts'
 
 const ROWS = 200_000
 const REGIONS = ['North', 'South', 'East', 'West']
@@ -48,32 +46,24 @@ function workbook(rows: (string | number)[][]): Buffer {
 }
 
 export async function benchSheets(): Promise<void> {
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  try {
-    const store = new Store(dir)
-    const rows = sales()
-    const files = { 'sales.csv': Buffer.from(rows.join('\n')), 'sales.xlsx': workbook(rows) }
-    for (const [name, bytes] of Object.entries(files)) {
-      const { id } = await saveUpload(store, name, undefined, bytes)
-      await measure(`Sums over ${ROWS} rows of ${name}`, store, id)
-      await measure('  the next question', store, id)
-    }
-  } finally {
-    await rm(dir, { recursive: true, force: true })
+  await using folder = await freshFolder()
+  const store = new Store(folder.path)
+  const rows = sales()
+  const files = { 'sales.csv': Buffer.from(rows.join('\n')), 'sales.xlsx': workbook(rows) }
+  for (const [name, bytes] of Object.entries(files)) {
+    const { id } = await saveUpload(store, name, undefined, bytes)
+    await measure(`Sums over ${ROWS} rows of ${name}`, store, id)
+    await measure('  the next question', store, id)
   }
 }
 
 async function measure(what: string, store: Store, id: string): Promise<void> {
-  const delays = monitorEventLoopDelay({ resolution: 1 })
-  delays.enable()
-  const start = performance.now()
-  const { sheet } = await querySheet(store, id, SUMS)
-  const took = performance.now() - start
-  delays.disable()
-
+  let rows: Record<string, unknown>[] = []
+  const { text } = await timed(async () => {
+    rows = (await querySheet(store, id, SUMS)).sheet.rows
+  })
   const cents = REGIONS.map(() => 0)
   for (let row = 0; row < ROWS; row++) cents[row % REGIONS.length] += centsOf(row)
-  const isExact = cents.every((sum, i) => sheet.rows[i]?.sum_price === sum / 100)
-  const held = `the core held for ${(delays.max / 1e6).toFixed(0)} ms`
-  print(what, `${(took / 1000).toFixed(2)} s, ${isExact ? 'exact' : 'WRONG'}, ${held}`, '3 s, exact, 100 ms')
+  const isExact = cents.every((sum, i) => rows[i]?.sum_price === sum / 100)
+  print(what, `${isExact ? 'exact' : 'WRONG'}, ${text}`, 'exact, 3 s, 100 ms')
 }

@@ -4,14 +4,13 @@
  */
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { config } from '../../core/config.ts'
 import { press, startScreen } from '../../test/shell/screen.ts'
 import { print } from './print.ts'
-import { at } from './window.ts'
+import { at, freshFolder } from './surroundings.ts'
 
 const STARTER = join(import.meta.dirname, '..', '..', 'bin', 'brennic.mjs')
 const STARTS = 7
@@ -25,27 +24,23 @@ type Screen = Awaited<ReturnType<typeof startScreen>>
 export async function benchStart(): Promise<void> {
   if (process.platform !== 'linux') return print('Starting the program', 'measured only on Linux', '')
   await using screen = await startScreen()
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  try {
-    // The first start builds the interface and fills the caches.
-    await startOnce(dir, screen)
-    const starts: Awaited<ReturnType<typeof startOnce>>[] = []
-    for (let n = 0; n < STARTS; n++) starts.push(await startOnce(dir, screen))
-    const middle = (figure: keyof (typeof starts)[number]) =>
-      Math.round(
-        at(
-          starts.map((start) => start[figure]).sort((a, b) => a - b),
-          0.5,
-        ),
-      )
-    print('From the start to the first API answer', `${middle('answer')} ms`, 'under 1000 ms')
-    const shown = `${middle('window')} ms later, ${middle('whole')} ms after the start`
-    print('  the window is there', shown, '500 ms later')
-    print('  at rest the core takes', `${middle('memoryMb')} MB`, '150 MB')
-    print('  Quick Ask comes at its first press', `${middle('quickAsk')} ms`, '200 ms')
-  } finally {
-    await rm(dir, { recursive: true, force: true })
-  }
+  await using folder = await freshFolder()
+  // The first start builds the interface and fills the caches.
+  await startOnce(folder.path, screen)
+  const starts: Awaited<ReturnType<typeof startOnce>>[] = []
+  for (let n = 0; n < STARTS; n++) starts.push(await startOnce(folder.path, screen))
+  const middle = (figure: keyof (typeof starts)[number]) =>
+    Math.round(
+      at(
+        starts.map((start) => start[figure]),
+        0.5,
+      ),
+    )
+  print('From the start to the first API answer', `${middle('answer')} ms`, 'under 1000 ms')
+  const shown = `${middle('window')} ms later, ${middle('whole')} ms after the start`
+  print('  the window is there', shown, '500 ms later')
+  print('  at rest the core takes', `${middle('memoryMb')} MB`, '150 MB')
+  print('  Quick Ask comes at its first press', `${middle('quickAsk')} ms`, '200 ms')
 }
 
 async function startOnce(dir: string, screen: Screen) {

@@ -1,15 +1,10 @@
 /** What the person feels of the largest tournaments: the core, the model and the window are a process each. */
-import { fork } from 'node:child_process'
-import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { config } from '../../core/config.ts'
 import type { CoreProcess } from '../../test/core-process.ts'
 import { timed, withCore } from './agents.ts'
 import { watch } from './frames.ts'
 import { print } from './print.ts'
+import { freshFolder, startModel } from './surroundings.ts'
 import { buildInterface, showPage } from './window.ts'
 
 const BRACKETS = 100
@@ -18,18 +13,11 @@ const THINKING_MS = 1000
 const LOOK_EVERY = 50
 
 export async function benchTournament(): Promise<void> {
-  const model = fork(join(import.meta.dirname, 'agents-model.ts'), [String(THINKING_MS)])
-  const [port] = await once(model, 'message')
-  config.openrouterApi = `http://127.0.0.1:${port}`
+  using _model = await startModel('agents-model.ts', String(THINKING_MS))
   process.env.BRENNIC_VOTE_TIMEOUT_MS = '-1'
-  const distDir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  try {
-    await buildInterface(distDir)
-    for (const size of SIZES) await withCore((core) => watchTournament(core, size), distDir)
-  } finally {
-    model.kill()
-    await rm(distDir, { recursive: true })
-  }
+  await using folder = await freshFolder()
+  await buildInterface(folder.path)
+  for (const size of SIZES) await withCore((core) => watchTournament(core, size), folder.path)
 }
 
 async function watchTournament(core: CoreProcess, contestants: number): Promise<void> {

@@ -1,6 +1,4 @@
 /** The window for the benchmarks: the interface as it is now, in a browser and on a core of its own. */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import puppeteer, { type Page } from 'puppeteer-core'
 import { build } from 'vite'
@@ -12,6 +10,7 @@ import { config } from '../../core/config.ts'
 import { fakeBridge } from '../../test/fakes/bridge.ts'
 import { type ModelServer, startModelServer } from '../../test/fakes/model-server.ts'
 import { findChromium } from '../chromium.mjs'
+import { freshFolder } from './surroundings.ts'
 
 const ROOT = join(import.meta.dirname, '..', '..')
 const MODEL = { provider: 'openrouter', id: 'stealth/crouton-alpha' } as const
@@ -25,8 +24,7 @@ export interface BenchWindow extends AsyncDisposable {
 /** `fill` saves the chats that are there when the window opens. */
 export async function openWindow(fill: (app: App) => void): Promise<BenchWindow> {
   await using parts = new AsyncDisposableStack()
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  parts.defer(() => rm(dir, { recursive: true, force: true }))
+  const dir = parts.use(await freshFolder()).path
   const distDir = join(dir, 'interface')
   await buildInterface(distDir)
   const model = await startModelServer()
@@ -78,6 +76,3 @@ export const answer = (id: string, text: string, createdAt = Date.now()): ChatMe
   createdAt,
   status: 'done',
 })
-
-/** Of sorted figures, the one that so many of them do not exceed. */
-export const at = (sorted: number[], share: number) => sorted[Math.floor((sorted.length - 1) * share)] ?? 0

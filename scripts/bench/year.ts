@@ -1,6 +1,4 @@
 /** The program with the data folder of somebody who has used it for a year. */
-import { fork } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -8,7 +6,8 @@ import { config } from '../../core/config.ts'
 import { type CoreProcess, startProcess } from '../../test/core-process.ts'
 import { measure, openChat, prepare } from './chat-list.ts'
 import { print } from './print.ts'
-import { CHATS, inFreshFolder, launch, timed, words, writeChats } from './search.ts'
+import { CHATS, launch, timed, words, writeChats } from './search.ts'
+import { freshFolder, newChat, startModel } from './surroundings.ts'
 import { buildInterface, showPage } from './window.ts'
 
 const MODEL = { provider: 'openrouter', id: 'stealth/crouton-alpha' } as const
@@ -20,36 +19,29 @@ const ANSWERS = 6
 const ANSWER_SECONDS = 10
 const IN_AN_HOUR = 3600 / (ANSWERS * ANSWER_SECONDS)
 
-export const benchYear = () =>
-  inFreshFolder(async (folder) => {
-    const [dataDir, distDir] = [join(folder, 'data'), join(folder, 'interface')]
-    mkdirSync(dataDir)
-    writeChats(dataDir)
-    writeFiles(dataDir)
-    writeAgents(dataDir)
-    await buildInterface(distDir)
-    await use(dataDir)
+export async function benchYear(): Promise<void> {
+  await using folder = await freshFolder()
+  const [dataDir, distDir] = [join(folder.path, 'data'), join(folder.path, 'interface')]
+  mkdirSync(dataDir)
+  writeChats(dataDir)
+  writeFiles(dataDir)
+  writeAgents(dataDir)
+  await buildInterface(distDir)
+  await use(dataDir)
 
-    const model = fork(join(import.meta.dirname, 'model.ts'))
-    const [port] = await once(model, 'message')
-    config.openrouterApi = `http://127.0.0.1:${port}`
-    const begun = performance.now()
-    const core = await startProcess(dataDir, distDir)
-    try {
-      await using window = await showPage(core.url, core.token)
-      const start = `${Math.round(performance.now() - begun)} ms`
-      print(`With ${CHATS} chats, ${FILES} files and ${AGENTS} agents: the start`, start, '3000 ms')
-      const { took } = await timed(() => core.get(`/api/search?q=${words(1)}`))
-      print('  the first search', `${Math.round(took)} ms`, '1000 ms')
-      await window.page.evaluate(prepare)
-      await measure(window.page, 'opening a chat', openChat, '150 ms')
-      print('  the core takes', `${(await core.load()).memoryMb} MB`, '500 MB')
-      print('  an hour of chatting writes', `${await writtenInAnHour(core, dataDir)} MB`, '100 MB')
-    } finally {
-      await core.kill()
-      model.kill()
-    }
-  })
+  using _model = await startModel('model.ts')
+  const begun = performance.now()
+  await using core = await startProcess(dataDir, distDir)
+  await using window = await showPage(core.url, core.token)
+  const start = `${Math.round(performance.now() - begun)} ms`
+  print(`With ${CHATS} chats, ${FILES} files and ${AGENTS} agents: the start`, start, '3000 ms')
+  const { took } = await timed(() => core.get(`/api/search?q=${words(1)}`))
+  print('  the first search', `${Math.round(took)} ms`, '1000 ms')
+  await window.page.evaluate(prepare)
+  await measure(window.page, 'opening a chat', openChat, '150 ms')
+  print('  the core takes', `${(await core.load()).memoryMb} MB`, '500 MB')
+  print('  an hour of chatting writes', `${await writtenInAnHour(core, dataDir)} MB`, '100 MB')
+}
 
 function writeFiles(dataDir: string): void {
   mkdirSync(join(dataDir, 'files'))
@@ -94,8 +86,7 @@ async function use(dataDir: string): Promise<void> {
 async function writtenInAnHour(core: CoreProcess, dataDir: string): Promise<number> {
   await core.put('/api/secrets', { openrouterKey: 'bench' })
   await core.put('/api/settings', { toolsEnabled: false })
-  const { id } = await core.post('/api/chats')
-  await core.patch(`/api/chats/${id}`, { title: 'Measured' })
+  const id = await newChat(core)
   const before = written(core)
   for (let n = 0; n < ANSWERS; n++) {
     await core.post(`/api/chats/${id}/send`, { text: `Steady 40 for ${ANSWER_SECONDS}` })
