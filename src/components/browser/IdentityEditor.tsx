@@ -2,7 +2,7 @@ import { type BrowserIdentity, emptyIdentityProfile, identityProfileFields } fro
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, textInput } from '../widgets/fields.tsx'
+import { Field } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
@@ -17,15 +17,16 @@ interface IdentityEditorProps {
 }
 
 export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorProps) {
-  const [name, setName, forgetName] = useKeptState(`identity-name ${identity.id}`, identity.name ?? '')
-  const [profile, setProfile, forgetProfile] = useKeptState(`identity ${identity.id}`, {
+  const [form, setForm, forget] = useKeptState(`identity ${identity.id}`, {
+    name: identity.name ?? '',
     ...emptyIdentityProfile,
     ...identity.profile,
   })
   const { busy, run } = useWork()
-  const profileText = formTexts(profile, setProfile)
+  const text = formTexts(form, setForm)
 
   async function save() {
+    const { name, ...profile } = form
     if (!name.trim()) return useAppStore.getState().toast('Give this identity a name.', 'bad')
     const body = { id: identity.id, name: name.trim(), profile }
     await run('save', async () => {
@@ -33,11 +34,6 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
       forget()
       onSaved(id)
     })
-  }
-
-  function forget(): void {
-    forgetName()
-    forgetProfile()
   }
 
   function cancel(): void {
@@ -50,7 +46,7 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
       <h2>{identity.id ? 'Edit identity' : 'New identity'}</h2>
       <Field label="Name">
         <input
-          {...textInput(name, setName)}
+          {...text('name')}
           aria-label="Identity name"
           placeholder="e.g. Zavoru Zozeva Public"
           autoFocus
@@ -59,7 +55,7 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
       <div className="browser-profile">
         {identityProfileFields.map(({ key, label }) => (
           <Field key={key} label={label}>
-            <input {...profileText(key)} />
+            <input {...text(key)} />
           </Field>
         ))}
       </div>
