@@ -30,23 +30,14 @@ function lookOut(server: XServer): EventEmitter {
 /** A window says whose it is soon after it was made. */
 async function ownerOf(server: XServer, id: number): Promise<string> {
   const { X } = server
-  let stop = () => {}
-  const told = new Promise<void>((resolve) => {
-    const timer = setTimeout(resolve, SILENCE)
-    const stopWatching = server.watch(({ name, wid, atom }) => {
-      if (name === 'PropertyNotify' && wid === id && atom === WM_CLASS) resolve()
-    })
-    stop = () => {
-      clearTimeout(timer)
-      stopWatching()
-    }
-  })
+  const told = server
+    .next(SILENCE, ({ name, wid, atom }) => name === 'PropertyNotify' && wid === id && atom === WM_CLASS)
+    .catch(() => {})
   X.ChangeWindowAttributes(id, { eventMask: eventMask.PropertyChange })
   const read = async () => (await server.readBytes(id, 'WM_CLASS')).toString().split('\0')[1]
   try {
     return (await read()) ?? (await told.then(read))
   } finally {
-    stop()
     X.ChangeWindowAttributes(id, { eventMask: 0 })
   }
 }

@@ -1,6 +1,5 @@
-import type { XEvent } from 'x11'
 import type { ScreenSelection } from '../../../common/inline.ts'
-import { sleep, withTimeout } from '../../../common/time.ts'
+import { sleep } from '../../../common/time.ts'
 import type { SelectionInFront } from '../desktop.ts'
 import { answer, eventMask, type XServer } from './server.ts'
 
@@ -122,8 +121,8 @@ export async function fetchSelection(
     )
   try {
     X.ConvertSelection(inbox, asked, target, asked, NOW)
-    const { property } = await next(
-      server,
+    const { property } = await server.next(
+      PATIENCE,
       ({ name, requestor }) => name === 'SelectionNotify' && requestor === inbox,
     )
     if (!property) return
@@ -134,8 +133,8 @@ export async function fetchSelection(
     const pieces: Buffer[] = []
     for (let length = 0; ; ) {
       X.DeleteProperty(inbox, asked)
-      await next(
-        server,
+      await server.next(
+        PATIENCE,
         ({ name, wid, state }) => name === 'PropertyNotify' && wid === inbox && state === NEW_VALUE,
       )
       const piece = (await read()).data
@@ -146,10 +145,4 @@ export async function fetchSelection(
   } finally {
     X.DestroyWindow(inbox)
   }
-}
-
-function next(server: XServer, fits: (event: XEvent) => boolean): Promise<XEvent> {
-  const { promise, resolve } = Promise.withResolvers<XEvent>()
-  const stop = server.watch((event) => fits(event) && resolve(event))
-  return withTimeout(promise, PATIENCE).finally(stop)
 }

@@ -1,5 +1,6 @@
 /// <reference path="./x11.d.ts" />
 import x11, { type Callback, type XClient, type XDisplay, type XEvent } from 'x11'
+import { withTimeout } from '../../../common/time.ts'
 
 export const { eventMask } = x11
 
@@ -83,6 +84,13 @@ export class XServer {
   watch(heard: (event: XEvent) => void): () => void {
     this.X.on('event', heard)
     return () => this.X.off('event', heard)
+  }
+
+  /** The next event that fits; fails when none has come within the patience. */
+  next(patience: number, fits: (event: XEvent) => boolean): Promise<XEvent> {
+    const { promise, resolve } = Promise.withResolvers<XEvent>()
+    const stop = this.watch((event) => fits(event) && resolve(event))
+    return withTimeout(promise, patience).finally(stop)
   }
 
   isActiveWindowChange({ name, wid, atom }: XEvent): boolean {
