@@ -131,20 +131,20 @@ async function ask(args: ToolArgs, query: SheetQuery, ctx: ToolContext, asCsv = 
   )
 }
 
-/** Models spell the names in more than one way. */
+/** Models also call the conditions a filter. */
 const specFromArgs = (args: ToolArgs): SheetQuery => ({
   sheet: args.sheet,
   where: Array.isArray(args.where) ? args.where : [args.filter || args.filters || args.where].flat(),
   q: args.q || args.search,
-  groupBy: args.group_by || args.groupBy,
+  groupBy: args.group_by,
   aggregations: args.aggregations,
-  sortBy: args.sort_by || args.sortBy,
-  sortDir: args.sort_dir || args.sortDir,
+  sortBy: args.sort_by,
+  sortDir: args.sort_dir,
   limit: args.limit,
   offset: args.offset,
   pivot: args.pivot,
-  outliersCol: args.outliers_col || args.outliersCol,
-  chartType: args.chart_type || args.chartType,
+  outliersCol: args.outliers_col,
+  chartType: args.chart_type,
 })
 
 const forChat = (sheet: SheetMeta): SheetMeta => ({ ...sheet, rows: sheet.rows.map(withShortCells) })

@@ -89,10 +89,8 @@ export function sumsColumnAbove(formula: string, row: number): boolean {
   return !!sum && last === String(row)
 }
 
-const NUMBER = /^[+-]?\d+(\.\d+)?$/
 /** Half of Europe writes thirteen hundred like that. */
 const THOUSANDS = /^[+-]?[1-9]\d{0,2}\.\d{3}$/
-const PERCENTAGE = /^[+-]?\d+(\.\d+)? ?%$/
 /** An amount with a currency or separators, which mean one thing here and another there. 00123 is a code. */
 const WRITTEN_NUMBER = /^[-+$€£¥\s]*(?!0\d)\d{1,3}([.,' ]?\d{3})*([.,]\d+)?[%$€£¥\s]*$/
 /** A day whose month stands here in one place and there in another. */
@@ -112,9 +110,7 @@ function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefine
   if (fmt && WRITTEN_DAY.test(text))
     refuse(`"${text}" would be a text among dates. Give the day as 2026-12-31.`)
   checkThousands(text)
-  if (NUMBER.test(text)) return { v: Number(text) }
-  if (PERCENTAGE.test(text) && numFmt.includes('%')) return { v: parseFloat(text) / 100 }
-  const amount = text.endsWith('%') ? undefined : writtenAmount(text)
+  const amount = text.endsWith('%') && !numFmt.includes('%') ? undefined : writtenAmount(text)
   if (amount) return { v: amount.v }
   checkAmount(text)
 }
