@@ -1,8 +1,9 @@
 import { dayText } from '../../common/documents.ts'
 import { countNoun } from '../../common/text.ts'
-import { sumsColumnAbove } from '../documents/edits/cell-edits.ts'
+import { areasOn } from '../documents/formulas/areas.ts'
 import { Calculator } from '../documents/formulas/calculator.ts'
 import { type Range, rangeOf } from '../documents/patch/cells.ts'
+import { summedAbove } from '../documents/rows/sheet-lists.ts'
 import { numberFormats, shownNumber } from '../documents/shown-number.ts'
 import { firstSeen, openWorkbook, type StoredCell } from '../documents/workbook.ts'
 import { workbookNames } from '../documents/workbook-names.ts'
@@ -55,7 +56,9 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
   }
 
   const formats = numberFormats(parts.get('xl/styles.xml'))
-  const calculator = new Calculator(workbook, () => workbookNames(parts, workbook))
+  const named = workbookNames(parts, workbook)
+  const calculator = new Calculator(workbook, named)
+  const areasOf = areasOn(sheet.name, named)
   const rows: Row[] = []
   const used = new Set<number>()
   let open = 0
@@ -74,7 +77,9 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
       texts.set(cell.column, { text, isNumber: result.type === 'number' })
       used.add(cell.column)
     }
-    const hasSum = cells.some(({ formula }) => formula && sumsColumnAbove(formula, row))
+    const hasSum = cells.some(({ formula = '', column: col }) =>
+      summedAbove({ areasOf }, formula, { row, col }),
+    )
     if (texts.size) rows.push({ number: row + 1, cells: texts, hasSum })
   }
   workbook.readRows(sheet.part, take, (range) => merged.push(rangeOf(range)))

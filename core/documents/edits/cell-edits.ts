@@ -79,16 +79,6 @@ export const newRowCell = (value: unknown, above: Cell | undefined, isCalculated
 export const givenRow = (op: Op): unknown[] =>
   listOf(op.row ?? op.values ?? op.cells ?? [], 'add_row needs a row array.')
 
-/** Of cells up to a row, or of a table's column, as in `SUBTOTAL(109,Stock[Qty])`. */
-const SUM_OF_COLUMN =
-  /^=(?:SUM|SUBTOTAL)\((?:\d+,)?(?:\$?[A-Z]+\$?\d+:\$?[A-Z]+\$?(\d+)|[\p{L}\w.]*\[[^\][]+\])\)$/iu
-
-/** Whether a formula sums up cells that end right above it, as those of its table do. Its row counts from 0. */
-export function sumsColumnAbove(formula: string, row: number): boolean {
-  const [sum, last = String(row)] = SUM_OF_COLUMN.exec(formula) ?? []
-  return !!sum && last === String(row)
-}
-
 /** Half of Europe writes thirteen hundred like that. */
 const THOUSANDS = /^[+-]?[1-9]\d{0,2}\.\d{3}$/
 /** An amount with a currency or separators, which mean one thing here and another there. 00123 is a code. */

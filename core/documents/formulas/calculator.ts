@@ -47,8 +47,7 @@ type Sheets = Pick<Workbook, 'hidesRows' | 'readRows'> & { sheets: { name: strin
 
 export class Calculator {
   #workbook: Sheets
-  #namesOf: () => WorkbookNames
-  #names?: WorkbookNames
+  #names: WorkbookNames
   #sheets = new Map<string, Cells>()
   #results = new Map<StoredCell, Value>()
   #depth = 0
@@ -56,10 +55,9 @@ export class Calculator {
   #isSubtotal = false
   #reads = 0
 
-  /** `namesOf` is asked once something has to be calculated. */
-  constructor(workbook: Sheets, namesOf: () => WorkbookNames) {
+  constructor(workbook: Sheets, names: WorkbookNames) {
     this.#workbook = workbook
-    this.#namesOf = namesOf
+    this.#names = names
   }
 
   /** What the cell's formula gives; nothing where that is unknown. The row counts from 0. */
@@ -113,7 +111,7 @@ export class Calculator {
     this.#isSubtotal = ONLY_SUBTOTAL.test(formula)
     try {
       // Subtotals also pass over rows that a filter hides.
-      const bare = inCells(formula, (this.#names ??= this.#namesOf()), { sheet, ...place })
+      const bare = inCells(formula, this.#names, { sheet, ...place })
       if (SUBTOTAL.test(bare) && (!this.#isSubtotal || this.#workbook.hidesRows)) unknown()
       return this.#evaluate(bare, sheet)
     } finally {

@@ -11,7 +11,7 @@ interface Sheet {
 
 /** Gives a function that tells the value of a cell; nothing where it is unknown. */
 export function knownResults(sheets: Sheet[], names = NO_NAMES) {
-  const calculator = new Calculator(asWorkbook(sheets), () => names)
+  const calculator = new Calculator(asWorkbook(sheets), names)
   return (sheet: string, row: number, column: number): Cell['v'] => {
     const { type, value } = calculator.result(sheet, row, { column, type: 'number' }) ?? {}
     if (type === 'boolean') return value === '1'
