@@ -127,8 +127,9 @@ export interface ToolDefinition {
   family?: { name: string; description: string }
 }
 
-/** As its family declares it, which names the group of them all. */
-export type Tool = Omit<ToolDefinition, 'category'>
+/** As its family declares it, which names the group of them all. Many take no parameters. */
+export type Tool = Omit<ToolDefinition, 'category' | 'parameters'> &
+  Partial<Pick<ToolDefinition, 'parameters'>>
 
 /** What the interface learns of a tool. */
 export interface ToolSummary {

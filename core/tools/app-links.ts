@@ -84,7 +84,6 @@ export const appLinkTools = ofGroup('pc', [
     risk: 'read',
     description:
       'Show which org apps this PC is linked to, when each was last checked, and posts being prepared now.',
-    parameters: fields([], {}),
     label: () => 'App links',
     async run(_args, { app }) {
       const lines = app.appLinks!.list().map(describeLink)

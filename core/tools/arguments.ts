@@ -2,10 +2,6 @@ import { clamp } from '../../common/numbers.ts'
 import { asText, textOf } from '../../common/text.ts'
 import type { Tool, ToolCategory, ToolDefinition } from '../../common/tools.ts'
 
-/** The tools of a family: an agent gets them all, by the name of their group. */
-export const ofGroup = (category: ToolCategory, tools: Tool[]): ToolDefinition[] =>
-  tools.map((tool) => Object.assign(tool, { category }))
-
 /** A text that the model must give. Anything else in its place would be written or run as "[object Object]". */
 export function textArgument(args: Record<string, unknown>, name: string): string {
   const value = args[name]
@@ -32,6 +28,10 @@ export const fields = <Properties extends object>(required: string[], properties
   properties,
   ...(required.length && { required }),
 })
+
+/** The tools of a family: an agent gets them all, by the name of their group. */
+export const ofGroup = (category: ToolCategory, tools: Tool[]): ToolDefinition[] =>
+  tools.map((tool) => Object.assign(tool, { category, parameters: tool.parameters ?? fields([], {}) }))
 
 const kind = (type: string) => (description: string) => ({ type, description })
 /** Fields of a schema, each with what models are told of it. */

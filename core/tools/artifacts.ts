@@ -115,7 +115,6 @@ export const artifactTools = ofGroup('artifacts', [
     name: 'list_artifacts',
     risk: 'read',
     description: "List live HTML artifacts saved in this app (the caller's own in web mode).",
-    parameters: fields([], {}),
     label: () => 'List artifacts',
     run: async (_, ctx) =>
       inSight(ctx).map(lineOf).join('\n') || 'No artifacts yet. Create one with create_artifact.',

@@ -66,7 +66,6 @@ export const canvasTools = ofGroup('agents', [
     risk: 'read',
     description:
       'List the spatial canvas board cards for the current chat (notes, highlights, checklists, code, attachments).',
-    parameters: fields([], {}),
     label: () => 'Canvas: list cards',
     run: inChat((_, { app, chatId, owner }) => {
       const { cards, contextEnabled } = app.canvas.load(chatId, owner)

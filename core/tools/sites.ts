@@ -59,7 +59,6 @@ export const siteTools = ofGroup('pc', [
     name: 'site_list',
     risk: 'read',
     description: 'List landing pages built in the Sites panel.',
-    parameters: fields([], {}),
     label: () => 'List sites',
     run: async (_, { app, owner }) => listOf(app.sites.list(owner)),
   },

@@ -67,7 +67,6 @@ export const listAgents: Tool = {
   name: 'list_agents',
   risk: 'agents',
   description: 'List recent background agents and swarms with their status.',
-  parameters: fields([], {}),
   label: () => 'List agents',
   async run(_, ctx) {
     const own = ctx.app.agents

@@ -1,7 +1,7 @@
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { HeldField } from '../../browser/browser.ts'
 import { browserOf, callerTab, seenAt } from '../../browser/callers.ts'
-import { flag, text, textArgument, whole } from '../arguments.ts'
+import { fields, flag, text, textArgument, whole } from '../arguments.ts'
 import { after, type BrowserTool } from './step.ts'
 
 export const ACTION_TIME = 60_000
@@ -24,7 +24,7 @@ export const click: BrowserTool = {
   name: 'browser_click',
   risk: ({ say_ok_to }) => (say_ok_to ? 'exec' : 'browser'),
   description: 'Click an element by its ref with a real mouse click. Returns the page snapshot afterwards.',
-  properties: {
+  parameters: fields(['ref'], {
     ref: REF,
     double: { type: 'boolean' },
     right: { type: 'boolean' },
@@ -32,8 +32,7 @@ export const click: BrowserTool = {
     say_ok_to: text(
       'The question that the page asked at the last such click, to answer it with OK this time, such as "Delete permanently?"',
     ),
-  },
-  required: ['ref'],
+  }),
   label: ({ ref = '' }) => `Browser: click [${ref}]`,
   summary: ({ ref = '', say_ok_to, hover }) =>
     `${hover === true ? 'Rest the mouse on' : 'Click'} element [${ref}] in the browser${say_ok_to ? `, and answer OK when the page asks: ${say_ok_to}` : ''}`,
@@ -59,8 +58,12 @@ export const typeText: BrowserTool = {
   risk: 'browser',
   description:
     'Type text into an input, text area or editable element by its ref. Clears it first unless clear=false; submit=true presses Enter afterwards. Never type passwords; use browser_fill_secret.',
-  properties: { ref: REF, text: { type: 'string' }, clear: { type: 'boolean' }, submit: SUBMIT },
-  required: ['ref', 'text'],
+  parameters: fields(['ref', 'text'], {
+    ref: REF,
+    text: { type: 'string' },
+    clear: { type: 'boolean' },
+    submit: SUBMIT,
+  }),
   label: ({ ref = '' }) => `Browser: type into [${ref}]`,
   summary: ({ ref = '', text = '', submit }) =>
     `Type into [${ref}]${submit === true ? ', then press Enter' : ''}:\n${text}`,
@@ -81,12 +84,11 @@ export const choose: BrowserTool = {
   risk: 'browser',
   description:
     'Choose an option of a list by its visible text or its value. In a list that takes several, call it for each.',
-  properties: {
+  parameters: fields(['ref', 'value'], {
     ref: REF,
     value: { type: 'string' },
     deselect: flag('Take this choice back, in a list that takes several'),
-  },
-  required: ['ref', 'value'],
+  }),
   label: ({ ref = '', value = '' }) => `Browser: choose "${value}" in [${ref}]`,
   summary: ({ ref = '', value = '' }) => `Choose "${value}" in [${ref}]`,
   traceLabel: ({ value }) => `Choose "${String(value).slice(0, CHOICE_SHOWN)}"`,
@@ -103,8 +105,7 @@ export const pressKey: BrowserTool = {
   name: 'browser_press',
   risk: 'browser',
   description: 'Press a key or shortcut in the page, for example Enter, Tab, Escape, PageDown or ctrl+a.',
-  properties: { key: { type: 'string' } },
-  required: ['key'],
+  parameters: fields(['key'], { key: { type: 'string' } }),
   label: ({ key = '' }) => `Browser: press ${key}`,
   traceLabel: ({ key }) => `Press ${key}`,
   async run(args, step) {
@@ -118,12 +119,11 @@ export const scroll: BrowserTool = {
   risk: 'web',
   keepsOrder: true,
   description: 'Scroll the page up, down, to the top or to the bottom.',
-  properties: {
+  parameters: fields(['direction'], {
     direction: { type: 'string', enum: ['up', 'down', 'top', 'bottom'] },
     amount: { type: 'number', description: 'How many screens (default 0.8)' },
     ref: whole('To scroll a list or box within the page: an element in it'),
-  },
-  required: ['direction'],
+  }),
   label: ({ direction = 'down' }) => `Browser: scroll ${direction}`,
   traceLabel: ({ direction = 'down' }) => `Scroll ${direction}`,
   async run(args, step) {
@@ -147,12 +147,11 @@ export const fillSecret: BrowserTool = {
   asksInTurn: true,
   description:
     'Fill a password or another secret from the vault into a field, by its vault path. The value is typed straight into the page and never shown to you. vault_list gives the paths.',
-  properties: {
+  parameters: fields(['ref', 'vault_path'], {
     ref: REF,
     vault_path: text('Vault entry path or name, for example "Websites/example.com"'),
     submit: SUBMIT,
-  },
-  required: ['ref', 'vault_path'],
+  }),
   label: ({ ref = '', vault_path = '' }) => `Browser: fill [${ref}] from vault ${vault_path}`,
   async beforeApproval(args, { app, ...ctx }) {
     fieldsAskedFor.set(args, null)

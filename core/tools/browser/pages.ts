@@ -3,7 +3,7 @@ import { hostOfUrl } from '../../../common/browser.ts'
 import { truncate } from '../../../common/text.ts'
 import type { HistoryStep } from '../../browser/browser.ts'
 import { callerOf } from '../../browser/callers.ts'
-import { flag, text, textArgument, whole, wholeArgument } from '../arguments.ts'
+import { fields, flag, text, textArgument, whole, wholeArgument } from '../arguments.ts'
 import { after, type BrowserTool, snapshotText } from './step.ts'
 
 const TEXT = { usual: 8000, least: 100, most: 60_000 }
@@ -17,14 +17,13 @@ export const openPage: BrowserTool = {
   keepsOrder: true,
   description:
     'Open a URL (or search words) in your own tab of the DADUV Browser, a real signed-in browser that the user can watch. Cookies persist, so sites the user signed into stay signed in. Returns a snapshot of the page with numbered elements.',
-  properties: {
+  parameters: fields(['url'], {
     url: { type: 'string' },
     new_tab: flag('Open it in a fresh tab of your own and keep the current page open'),
     identity: text(
       "Sign in as this identity (name or id), with that identity's own cookies; browser_identities lists them. Default: the user's own sign-ins",
     ),
-  },
-  required: ['url'],
+  }),
   label: ({ url = '' }) => `Browser: open ${url}`,
   traceLabel: ({ url }) => `Open ${hostOfUrl(url) || url || 'page'}`,
   timeoutMs: LOAD_TIME,
@@ -40,7 +39,7 @@ export const readPage: BrowserTool = {
   risk: 'web',
   description:
     'Read the current page: URL, title, numbered interactive elements (links, buttons, inputs) and visible text. Take a fresh snapshot after the page changes, because refs go stale.',
-  properties: { max_text: whole('Max characters of page text (default 8000)') },
+  parameters: fields([], { max_text: whole('Max characters of page text (default 8000)') }),
   label: () => 'Browser: read page',
   traceLabel: () => 'Read page',
   answersTakeover: true,
@@ -84,8 +83,7 @@ export const goInHistory: BrowserTool = {
   risk: 'web',
   keepsOrder: true,
   description: 'Go back or forward in your tab, or reload its page.',
-  properties: { action: { type: 'string', enum: STEPS } },
-  required: ['action'],
+  parameters: fields(['action'], { action: { type: 'string', enum: STEPS } }),
   label: ({ action = '' }) => `Browser: ${action}`,
   traceLabel: ({ action }) => `${action.toUpperCase()} page`,
   async run({ action }, step) {
@@ -100,7 +98,10 @@ export const waitForPage: BrowserTool = {
   risk: 'web',
   keepsOrder: true,
   description: 'Wait for a text to appear on the page, or just a few seconds for it to load.',
-  properties: { text: { type: 'string' }, seconds: { type: 'number', description: 'Default 10' } },
+  parameters: fields([], {
+    text: { type: 'string' },
+    seconds: { type: 'number', description: 'Default 10' },
+  }),
   label: ({ text }) => (text ? `Browser: wait for "${text}"` : 'Browser: wait'),
   traceLabel: () => 'Wait for page',
   timeoutMs: LOAD_TIME,
@@ -122,8 +123,7 @@ export const runScript: BrowserTool = {
   risk: 'exec',
   description:
     'Run JavaScript in the current page and return its result, which must be serialisable as JSON. For extraction that the other tools cannot do.',
-  properties: { code: { type: 'string' } },
-  required: ['code'],
+  parameters: fields(['code'], { code: { type: 'string' } }),
   label: () => 'Browser: run script',
   summary: ({ code = '' }) => String(code),
   traceLabel: () => 'Run script',

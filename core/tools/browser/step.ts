@@ -4,9 +4,9 @@ import { factsLine, lines, truncate } from '../../../common/text.ts'
 import type {
   CallerContext,
   FailedCall,
+  Tool,
   ToolArgs,
   ToolContext,
-  ToolDefinition,
   ToolResult,
 } from '../../../common/tools.ts'
 import type { Browser, PageSnapshot } from '../../browser/browser.ts'
@@ -39,9 +39,7 @@ export interface Step {
   formRefusal?: string
 }
 
-export interface BrowserTool extends Omit<ToolDefinition, 'category' | 'run' | 'parameters'> {
-  properties?: Record<string, object>
-  required?: string[]
+export interface BrowserTool extends Omit<Tool, 'run'> {
   /** What the replay calls the step. */
   traceLabel(args: ToolArgs): string
   /** The tool answers by itself while the person holds the tab. */
@@ -68,8 +66,8 @@ async function withPlace(question: string, { ref }: ToolArgs, ctx?: CallerContex
 }
 
 /** Gives a tool its tab before it runs, and its entry in the replay afterwards. */
-export function browserTool(tool: BrowserTool): ToolDefinition {
-  const { properties = {}, required, traceLabel, answersTakeover, opens, run, ...definition } = tool
+export function browserTool(tool: BrowserTool): Tool {
+  const { traceLabel, answersTakeover, opens, run, ...definition } = tool
   const { summary } = definition
 
   async function work(args: ToolArgs, ctx: ToolContext): Promise<ToolResult> {
@@ -91,8 +89,6 @@ export function browserTool(tool: BrowserTool): ToolDefinition {
     ...(summary && {
       summary: async (args, ctx) => withPlace(await summary(args, ctx), args, ctx),
     }),
-    category: 'browser',
-    parameters: { type: 'object', properties, ...(required && { required }) },
     run(args, ctx) {
       // A call whose time ran out while the person held its tab must not act after the hand-back.
       const over = new AbortController()

@@ -1,5 +1,5 @@
 import { identityProfileFields } from '../../../common/browser.ts'
-import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import type { Tool, ToolArgs } from '../../../common/tools.ts'
 import { adoptTab, callerTab, openOwnTab } from '../../browser/callers.ts'
 import { fields, textArgument } from '../arguments.ts'
 import type { BrowserTool, Step } from './step.ts'
@@ -27,12 +27,11 @@ export const manageTabs: BrowserTool = {
   keepsOrder: true,
   description:
     'List the tabs, open a new tab of your own, switch to a tab (it becomes yours: for when the user says to use a page they have open) or close your tab. You always work in your own tab; other chats and agents work in theirs.',
-  properties: {
+  parameters: fields(['action'], {
     action: { type: 'string', enum: Object.keys(ACTIONS) },
     tab_id: { type: 'string' },
     url: { type: 'string' },
-  },
-  required: ['action'],
+  }),
   label: ({ action = '' }) => `Browser: ${action} tab`,
   traceLabel: ({ action }) => `Manage tab (${action})`,
   async run(args, step) {
@@ -48,13 +47,11 @@ export const manageTabs: BrowserTool = {
   },
 }
 
-export const listIdentities: ToolDefinition = {
+export const listIdentities: Tool = {
   name: 'browser_identities',
-  category: 'browser',
   risk: 'read',
   description:
     'List the browser identities (the "Sign in as" cookie jars) with their profile details for filling forms, for instance to sign up as a business. Each identity keeps its own cookies.',
-  parameters: fields([], {}),
   label: () => 'Browser: list identities',
   async run(_args, ctx) {
     const identities = ctx.app.identities!.list({ owner: ctx.app.approvals.ownerOf(ctx) })

@@ -6,7 +6,7 @@ import type { PageFile } from '../../browser/browser.ts'
 import { lentFiles } from '../../browser/lent-files.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { uploadBytes } from '../../uploads/uploads.ts'
-import { text, textArgument } from '../arguments.ts'
+import { fields, text, textArgument } from '../arguments.ts'
 import { attachedId, nameInChat } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 import { ACTION_TIME, REF, refOf } from './actions.ts'
@@ -31,11 +31,10 @@ export const uploadFile: BrowserTool = {
   // A page that a model obeys must not get any file of this PC unasked.
   risk: (args) => (storedId(args) || lentFiles.has(args.file_path) ? 'browser' : 'write'),
   description: `Attach a photo, video or other file to the page, as if it was picked in the file dialog (no dialog opens): one of this PC, or one that was attached or made in a chat, which goes under its own name. ref is the file input, or the upload button or area, from the latest snapshot; without it the page's first file input is used. When the page has no upload field yet, click its upload or "Select from computer" button first.`,
-  properties: {
+  parameters: fields(['file_path'], {
     file_path: text('Full path of the file on this PC, or the file id or document_id of one from a chat'),
     ref: REF,
-  },
-  required: ['file_path'],
+  }),
   label: ({ file_path = '' }) => `Browser: attach ${baseName(String(file_path))}`,
   summary: ({ file_path }, ctx) => `Upload ${nameInChat(file_path, ctx)}`,
   traceLabel: () => 'Attach file',

@@ -112,7 +112,6 @@ export const clipboardReadTool: Tool = {
   name: 'clipboard_read',
   risk: 'screen',
   description: `Read the text currently on the ${CLIPBOARD}.`,
-  parameters: fields([], {}),
   label: () => 'Read clipboard',
   summary: () => 'Read the clipboard text',
 

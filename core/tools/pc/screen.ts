@@ -9,7 +9,6 @@ export const screenshotTool: Tool = {
   name: 'screenshot_screen',
   risk: 'screen',
   description: "Take a screenshot of the user's screen(s) so you can see what is on screen.",
-  parameters: fields([], {}),
   label: () => 'Screenshot the screen',
   summary: () => 'Capture the screen and send the image to the model',
 

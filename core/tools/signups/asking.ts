@@ -68,41 +68,38 @@ const submitSummary = (args: ToolArgs) =>
     fieldLines(args.fields) || '(no fields)',
   )
 
-export const submitForm: Tool = {
-  ...browserTool({
-    name: 'signup_submit',
-    risk: 'submit',
-    description:
-      'Ask the person to approve submitting a sign-up form. Always asks, even when other actions run without asking. Call this before ANY action that submits, sends, registers or creates the account, instead of clicking the submit button yourself. The page is pictured first, and the button is clicked only after the person says Allow; if they say Deny, do not submit — stop and report.',
-    properties: {
-      ref: whole('Element number of the submit button from the latest browser_snapshot'),
-      what: text('What will be submitted, in plain words'),
-      fields: {
-        type: 'object',
-        description: 'Fields that will be submitted; passwords are shown as "(from vault)"',
-      },
-      ...textParameters('signup_id', 'id', 'site', 'identity'),
+export const submitForm = browserTool({
+  name: 'signup_submit',
+  risk: 'submit',
+  description:
+    'Ask the person to approve submitting a sign-up form. Always asks, even when other actions run without asking. Call this before ANY action that submits, sends, registers or creates the account, instead of clicking the submit button yourself. The page is pictured first, and the button is clicked only after the person says Allow; if they say Deny, do not submit — stop and report.',
+  parameters: fields(['ref', 'what'], {
+    ref: whole('Element number of the submit button from the latest browser_snapshot'),
+    what: text('What will be submitted, in plain words'),
+    fields: {
+      type: 'object',
+      description: 'Fields that will be submitted; passwords are shown as "(from vault)"',
     },
-    required: ['ref', 'what'],
-    label: ({ what }) => `Submit sign-up: ${asText(what)}`,
-    summary: submitSummary,
-    redactArgs: (args) => (args.fields ? { ...args, fields: masked(args.fields) } : args),
-    traceLabel: (args) => `Submit [${refOf(args)}]`,
-    timeoutMs: STEP_TIME,
-    beforeApproval: async (_args, ctx) => showTab(ctx),
-    async run(args, step) {
-      const ref = refOf(args)
-      const { tabId, signal, seenAt } = step
-      const picture = await step.browser.screenshot(tabId).catch(() => null)
-      const { url, isSeen } = await step.browser.submit(ref, { tabId, signal, seenAt })
-      if (!isSeen) return after(step, `[${ref}] was clicked. ${UNSEEN}`)
-      noteStatus(step.ctx, args, 'form submitted', args.what || 'Form submitted')
-      const done = `Submitted: ${submitted(args)} (button [${ref}])${url && ` Now at ${url}`}.`
-      const pictured = picture && `Screenshot of ${picture.url || 'the page'} taken before submitting.`
-      return after(step, pictured ? `${done} ${pictured}` : done)
-    },
+    ...textParameters('signup_id', 'id', 'site', 'identity'),
   }),
-}
+  label: ({ what }) => `Submit sign-up: ${asText(what)}`,
+  summary: submitSummary,
+  redactArgs: (args) => (args.fields ? { ...args, fields: masked(args.fields) } : args),
+  traceLabel: (args) => `Submit [${refOf(args)}]`,
+  timeoutMs: STEP_TIME,
+  beforeApproval: async (_args, ctx) => showTab(ctx),
+  async run(args, step) {
+    const ref = refOf(args)
+    const { tabId, signal, seenAt } = step
+    const picture = await step.browser.screenshot(tabId).catch(() => null)
+    const { url, isSeen } = await step.browser.submit(ref, { tabId, signal, seenAt })
+    if (!isSeen) return after(step, `[${ref}] was clicked. ${UNSEEN}`)
+    noteStatus(step.ctx, args, 'form submitted', args.what || 'Form submitted')
+    const done = `Submitted: ${submitted(args)} (button [${ref}])${url && ` Now at ${url}`}.`
+    const pictured = picture && `Screenshot of ${picture.url || 'the page'} taken before submitting.`
+    return after(step, pictured ? `${done} ${pictured}` : done)
+  },
+})
 
 function handOverSummary({ what, steps }: ToolArgs): string {
   const spoken = splitAt('\n', steps).map((step) => `- say: ${clean(step).replace(/^say:\s*/i, '')}`)
