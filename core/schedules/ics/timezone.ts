@@ -1,11 +1,10 @@
 /** Describes a time zone to programs that know no names of zones: when its clocks change, and to what. */
 import { lengthOfMonth } from '../../../common/schedules/series.ts'
 import { clockTime, offsetIn } from '../../../common/schedules/zones.ts'
-import { DAY, MINUTE } from '../../../common/time.ts'
+import { MINUTE } from '../../../common/time.ts'
 import { DAY_CODES, icsLocal } from './values.ts'
 
 const YEARS = 10
-const LOOK_EVERY = 7 * DAY
 
 interface Change {
   /** What the clocks showed when it came, as if that were UTC. */
@@ -59,18 +58,14 @@ function ruleOf(changes: Change[]): string | undefined {
 
 function changesOf(zone: string, start: number, end: number): Change[] {
   const changes: Change[] = []
-  for (let at = start; at < end; at += LOOK_EVERY) {
-    const [from, to] = [offsetIn(zone, at), offsetIn(zone, at + LOOK_EVERY)]
-    if (from === to) continue
-    let [before, after] = [at, at + LOOK_EVERY]
-    while (after - before > MINUTE) {
-      const middle = before + Math.floor((after - before) / 2 / MINUTE) * MINUTE
-      if (offsetIn(zone, middle) === from) before = middle
-      else after = middle
-    }
-    changes.push({ wall: new Date(after + from), from, to })
+  let now = Temporal.Instant.fromEpochMilliseconds(start).toZonedDateTimeISO(zone)
+  for (;;) {
+    const next = now.getTimeZoneTransition('next')
+    if (!next || next.epochMilliseconds >= end) return changes
+    const [from, to] = [now, next].map(({ offsetNanoseconds }) => offsetNanoseconds / 1e6)
+    changes.push({ wall: new Date(next.epochMilliseconds + from), from, to })
+    now = next
   }
-  return changes
 }
 
 function offsetText(ms: number): string {
