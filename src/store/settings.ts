@@ -1,9 +1,12 @@
 import { sanitizeAppearance } from '../../common/appearance.ts'
+import { safeJson } from '../../common/json.ts'
 import type { OnboardingState, Settings, ShortcutSettings } from '../../common/settings.ts'
 import { defaultKeyBindings } from '../../common/shortcuts.ts'
 import { api } from '../api/client.ts'
 import { keepSame } from './lists.ts'
+import { isLimitedWebUser } from './start.ts'
 import { type AppState, atStart, type Slice } from './state.ts'
+import { OWN_SETTINGS, recall, remember } from './storage.ts'
 
 declare module './state.ts' {
   interface AppState extends SettingsSlice {}
@@ -27,8 +30,8 @@ interface SettingsSlice {
 const MAX_RECENT = 8
 
 atStart({
-  take: ({ settings, secrets, lostKeys }, state) => ({
-    settings: takeSettings(state, settings),
+  take: ({ settings, secrets, lostKeys, web = null }, state) => ({
+    settings: takeSettings({ ...state, web }, settings),
     secrets,
     lostKeys,
   }),
@@ -48,7 +51,8 @@ export const settings: Slice<SettingsSlice> = (set, get) => {
     secrets: {},
     lostKeys: [],
 
-    async saveSettings(patch) {
+    async saveSettings(change) {
+      const patch = keepOwn(get().web, change)
       // With what this window knew, the core can tell its changes from those of others.
       const knownConnectors = patch.mcpServers && get().settings?.mcpServers
       const saved = await api<Settings>('/api/settings', {
@@ -82,8 +86,20 @@ export const settings: Slice<SettingsSlice> = (set, get) => {
 }
 
 /** What did not change stays the same record, so that a saved pane width draws nothing else again. */
-export const takeSettings = (state: AppState, fresh: Settings): Settings =>
-  keepSame(state.settings, { ...fresh, appearance: sanitizeAppearance(fresh.appearance) })
+export const takeSettings = ({ settings, web }: AppState, fresh: Settings): Settings =>
+  keepSame(settings, { ...fresh, appearance: sanitizeAppearance(fresh.appearance), ...ownSettings(web) })
+
+type Web = AppState['web']
+const keyOf = (web: Web) => `${OWN_SETTINGS}:${web?.user}`
+const ownSettings = (web: Web) => isLimitedWebUser(web) && safeJson<Partial<Settings>>(recall(keyOf(web)))
+
+/** Settings are common to an organisation. These its members have for themselves: the browser of each keeps them. */
+function keepOwn(web: Web, change: Partial<Settings>): Partial<Settings> {
+  if (!isLimitedWebUser(web)) return change
+  const { toolsEnabled, verifyDefault } = { ...ownSettings(web), ...change }
+  remember(keyOf(web), JSON.stringify({ toolsEnabled, verifyDefault }))
+  return { ...change, toolsEnabled: undefined, verifyDefault: undefined }
+}
 
 const DEFAULT_SHORTCUTS: ShortcutSettings = { enabled: true, bindings: defaultKeyBindings, recent: [] }
 

@@ -1,7 +1,7 @@
 /** Keys of the page's local storage. It may be switched off or full: then nothing is remembered. */
 export const LAST_CHAT = 'brennic-last-chat'
 export const SEND_TO_ALL = 'brennic-send-to-all'
-export const OWN_CHOICES = 'brennic-own-choices'
+export const OWN_SETTINGS = 'brennic-own-settings'
 export const DRAFTS = 'brennic-drafts'
 export const CLEARED_AT = 'brennic-agents-cleared-at'
 export const DRAFT_FILES = 'brennic-draft-files'

@@ -33,7 +33,7 @@ import { codeHost } from './code-host.ts'
 import { compare } from './compare.ts'
 import { composer } from './composer.ts'
 import { composerFiles, keepFiles } from './composer-files.ts'
-import { composerOptions, followChoices } from './composer-options.ts'
+import { composerOptions, followSettings } from './composer-options.ts'
 import { dashboard } from './dashboard.ts'
 import { decks } from './decks.ts'
 import { drafts } from './drafts.ts'
@@ -131,7 +131,6 @@ export const useAppStore = create<AppState>()((set, get) => ({
 }))
 
 useAppStore.subscribe((state, before) => {
-  if (state.settings !== before.settings || state.ownChoices !== before.ownChoices)
-    useAppStore.setState((state) => followChoices(state, before))
+  if (state.settings !== before.settings) useAppStore.setState((state) => followSettings(state, before))
   if (state.composerFiles !== before.composerFiles) keepFiles(state, before)
 })

@@ -250,8 +250,16 @@ test('what a member switches at the message box is no choice of their colleagues
   await page.reload()
   await see(page, 'Tools off')
   await page.waitForSelector(`${named('Verify answers')}:checked`)
+  // The settings show, and change, the same choice.
+  await openTab(page, 'Personalize')
+  for (const choice of ['on', 'off']) {
+    await press(page, 'Tools on by default')
+    await page.waitForSelector(`.composer-tool::-p-text(Tools ${choice})`)
+  }
   expect(bench.app.webTenants!.get('acme')!.store.settings).toMatchObject({
     verifyDefault: false,
     toolsEnabled: true,
   })
+  await front.signIn(page, BOB)
+  await see(page, 'Tools on')
 })
