@@ -1,6 +1,6 @@
 /** The values of a calendar file (iCalendar, RFC 5545), both ways. */
 import { wallToUtc } from '../../../common/schedules/zones.ts'
-import { DAY, HOUR, MINUTE } from '../../../common/time.ts'
+import { MINUTE } from '../../../common/time.ts'
 
 export const DAY_CODES = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA']
 export const MINUTES_A_DAY = 1440
@@ -30,16 +30,12 @@ export const escapeText = (text: string) => text.replace(/[\\;,]/g, '\\$&').repl
 export const unescapeText = (text: string) =>
   text.replace(/\\([\\;,n])/gi, (_, sign: string) => (sign.toLowerCase() === 'n' ? '\n' : sign))
 
-/** Some calendars leave out the T. */
-const DURATION = /^([+-]?)P(?:(\d+)W)?(?:(\d+)D)?T?(?:(\d+)H)?(?:(\d+)M)?(?:(\d+)S)?$/
-
-/** "-PT30M", in milliseconds. */
+/** "-PT30M", in milliseconds. Some calendars leave out the T. */
 export function parseDuration(value: string): number | undefined {
-  const [text, sign, ...parts] = DURATION.exec(value.toUpperCase()) ?? []
-  if (!text) return
-  const [weeks, days, hours, minutes, seconds] = parts.map((digits) => Number(digits ?? 0))
-  const ms = (weeks * 7 + days) * DAY + hours * HOUR + minutes * MINUTE + seconds * 1000
-  return sign === '-' ? -ms : ms
+  const text = value.replace(/^([+-]?P(?:\d+[WD])*)(?=\d+[HMS])/i, '$1T')
+  try {
+    return Temporal.Duration.from(text).total({ unit: 'millisecond', relativeTo: '1970-01-01' })
+  } catch {}
 }
 
 export function icsDuration(ms: number): string {
