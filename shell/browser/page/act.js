@@ -82,10 +82,7 @@ export async function focusField({ reading, index, clear }) {
   let field = await focus()
   // A calendar that opens takes it away once.
   if (field !== element && page.takesText(element)) field = await focus()
-  // A label or a frame around a field passes the focus on. Text must not land wherever it happened to be.
-  if (!element.contains(field) && element.control !== field && !element.shadowRoot?.contains(field))
-    return { state: 'no field' }
-  if (!page.takesText(field)) return { state: 'no field' }
+  if (!page.isFieldOf(element, field)) return { state: 'no field' }
   page.typedInto = field
   // Such as the day in a date that is drawn in parts.
   if (field.role === 'spinbutton' && field.isContentEditable) return { state: 'ready', isLine: true }
@@ -111,10 +108,11 @@ export async function focusField({ reading, index, clear }) {
 /** What the field of one line holds that was typed into last. Nothing when it is one for secrets. */
 export function heldText() {
   const { page } = globalThis
-  const field = page.typedInto
+  const now = page.focused()
+  // Some pages draw their field anew at each key.
+  const field = page.typedInto?.isConnected ? page.typedInto : now
   const isPart = field?.role === 'spinbutton'
   if (!isPart && (field?.localName !== 'input' || page.isSecret(field))) return null
-  const now = page.focused()
   const ledTo = now !== field && page.takesText(now) ? page.nameOf(now) || 'another field' : undefined
   return { text: field.value ?? field.innerText, ledTo }
 }

@@ -20,8 +20,7 @@ export function fillSecret({ reading, index, key, text }) {
   element.scrollIntoView({ block: 'center', behavior: 'instant' })
   element.focus()
   const field = page.focused()
-  if (!element.contains(field) && element.control !== field) return 'no field'
-  if (!page.takesText(field)) return 'no field'
+  if (!page.isFieldOf(element, field)) return 'no field'
   // Without this, the engine would remember the value in its profile.
   field.setAttribute('autocomplete', 'off')
   page.filled.add(field)

@@ -97,6 +97,10 @@ export function pageWorld() {
     return !!node
   }
 
+  /** A label, a frame or a component passes the focus on. Text must not land wherever it happened to be. */
+  const isFieldOf = (element, field) =>
+    takesText(field) && (holds(element, field) || element.control === field)
+
   function elementAt(x, y) {
     let top = document.elementFromPoint(x, y)
     while (top?.shadowRoot) {
@@ -178,6 +182,7 @@ export function pageWorld() {
     holds,
     isEditor,
     takesText,
+    isFieldOf,
     readings,
     elementAt,
     scroller,

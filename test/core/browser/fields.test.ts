@@ -231,6 +231,17 @@ test('an amount keeps its signs in a field that takes only digits and certain ke
   ])
 })
 
+test('a field that its page draws anew at each key is told as it is', async () => {
+  await open(`<p id=box></p><script>function draw(text) {
+    box.innerHTML = '<input title=City>'
+    const [field] = box.children
+    field.value = text
+    field.oninput = () => { draw(field.value); box.firstChild.focus(); box.firstChild.setSelectionRange(9, 9) }
+  }
+  draw('')</script>`)
+  expect(await use('type', { ref: 1, text: 'Lima' })).toMatch(/^Typed 4 characters into \[1\]\.\n/)
+})
+
 test('a code is typed into its boxes', async () => {
   const box = '<input maxlength=1 oninput="this.nextElementSibling?.focus()">'
   await open(`${box.repeat(4)}`)
