@@ -22,7 +22,7 @@ export function Shortfall({ message, chatId, isLast }: AnswerProps) {
   const canGoOn = shortfall === 'length' && !!messageText(message).trim()
   const goOn = () => (canGoOn ? useAppStore.getState().sendToChat(chatId, 'Go on.') : regenerate(chatId, id))
   return (
-    <div className="chat-shortfall">
+    <div className="actions text-muted">
       <p>{REASONS[shortfall]}</p>
       {isLast && !isBusy && (
         <>

@@ -17,7 +17,7 @@ export function DashboardWidget({ id, layout, onChange, ...props }: FrameProps &
   const { title, Body } = dashboardWidgets[id]
   return (
     <section className="card dashboard-widget" data-size={layout.sizes[id]} aria-label={title}>
-      <header>
+      <header className="actions w-full justify-between">
         <h3>{title}</h3>
         {onChange && <Controls id={id} layout={layout} onChange={onChange} />}
       </header>

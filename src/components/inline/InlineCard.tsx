@@ -84,7 +84,7 @@ function InlineCard() {
             {covered ? COVER : inlinePreview(selection) || '(nothing selected)'}
           </blockquote>
           {covered && (
-            <small className="inline-covered">
+            <small className="actions justify-between">
               Not shown: it may be a password.
               <ActionButton ref={useIt} size="sm" onClick={useAppStore.getState().uncoverSelection}>
                 Use it

@@ -10,7 +10,6 @@ import { ActionButton } from '../../widgets/buttons.tsx'
 import { comboLabel } from '../../widgets/key-combos.ts'
 import { ModalDialog } from '../../widgets/ModalDialog.tsx'
 import { Kbd } from '../../widgets/marks.tsx'
-import './shortcuts.css'
 
 /** All keys as this person has them now. */
 export function ShortcutsDialog() {
@@ -24,7 +23,7 @@ export function ShortcutsDialog() {
     <ModalDialog open title="Keyboard shortcuts" closeLabel="Close shortcuts" onClose={close}>
       <dl className="frame-shortcuts">
         {offered.map(({ id, action, keys }) => (
-          <div key={id}>
+          <div key={id} className="flex items-center justify-between gap-4 py-1.25">
             <dt>{action}</dt>
             <dd>
               <Kbd>{bindableCommandIds.has(id) ? comboLabel(bindingFor(bindings, id)) : keys}</Kbd>
