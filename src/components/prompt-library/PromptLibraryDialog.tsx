@@ -8,6 +8,7 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { SearchBox, Select, tagOptions } from '../widgets/fields.tsx'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
+import { useKeptState } from '../widgets/kept-state.ts'
 import { Modal } from '../widgets/Modal.tsx'
 import { TemplateCard } from './TemplateCard.tsx'
 import { TemplateEditor, type TemplateForm, templateForm } from './TemplateEditor.tsx'
@@ -20,7 +21,8 @@ const SCOPES = [
   { value: 'project', label: 'This project' },
 ]
 
-export function PromptLibraryDialog({ open }: { open: boolean }) {
+/** What is half written in it outlasts a press beside it. */
+export function PromptLibraryDialog() {
   const templates = useAppStore((state) => state.promptLibrary)
   const loadError = useAppStore((state) => state.promptLibraryError)
   const projectId = useAppStore((state) => state.chat?.projectId)
@@ -28,14 +30,11 @@ export function PromptLibraryDialog({ open }: { open: boolean }) {
   const [query, setQuery] = useState('')
   const [scope, setScope] = useState('all')
   const [chosenTag, setTag] = useState('')
-  const [form, setForm] = useState<TemplateForm | null>(null)
-  const [filling, setFilling] = useState<Filling | null>(null)
+  const [form, setForm] = useKeptState<TemplateForm | null>('template', null)
+  const [filling, setFilling] = useKeptState<Filling | null>('filled template', null)
   const [error, setError] = useState('')
   const hasInserted = useRef(false)
-  useEffect(() => {
-    if (open) void refreshPromptLibrary()
-  }, [open, refreshPromptLibrary])
-  if (!open) return null
+  useEffect(() => void refreshPromptLibrary(), [refreshPromptLibrary])
 
   function insert(text: string): void {
     setFilling(null)
@@ -46,7 +45,6 @@ export function PromptLibraryDialog({ open }: { open: boolean }) {
   function close(): void {
     setPromptLibraryOpen(false)
     if (!hasInserted.current) return
-    hasInserted.current = false
     leaveDrawer()
     focusMessageBox()
   }

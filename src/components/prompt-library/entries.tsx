@@ -1,9 +1,7 @@
 /** The ways into the prompt library; small, since they are always there. */
 
 import { NotebookPen, NotebookText } from 'lucide-react'
-import { useState } from 'react'
 import { oneLine } from '../../../common/text.ts'
-import { later } from '../../slots/later.ts'
 import type { QuestionProps } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
@@ -33,14 +31,4 @@ export function SaveAsTemplate({ message: { text } }: QuestionProps) {
       toast('Saved as template', 'ok')
   }
   return <IconButton icon={NotebookPen} label="Save as template" onClick={save} />
-}
-
-const PromptLibraryDialog = later(() => import('./PromptLibraryDialog.tsx'), 'PromptLibraryDialog')
-
-/** Once opened the dialog is only hidden, so that a press beside it does not cost a half-written template. */
-export function PromptLibraryPlace() {
-  const isOpen = useAppStore((state) => state.promptLibraryOpen)
-  const [wasOpen, setWasOpen] = useState(false)
-  if (isOpen && !wasOpen) setWasOpen(true)
-  return wasOpen && <PromptLibraryDialog open={isOpen} />
 }
