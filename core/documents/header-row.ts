@@ -1,18 +1,49 @@
+/** Which row of a sheet names its columns, in files of others and in those made here. */
 import type { Cell } from '../../common/documents.ts'
-import { isFilled } from './rows/sheet-lists.ts'
 
-/** Of the cells of the fullest row, what a row must have that names the columns. */
+/** A workbook's row has holes. */
+export type Fields = (string | undefined)[]
+
+/** Of the cells of a full row, what a row must have that names the columns. */
 const MOST = 0.6
+/** One row in so many may have more cells than the others: where a comma stands in a text, it has too many. */
+const ODD_ONES = 10
+export const YEAR = /^(19|20)\d\d$/
+export const BEGINS_WITH_NUMBER = /^[-+(\u2212]?[€$£¥]?\s?\d/
 
-/** The row that names the columns, from 0: the first full one of texts, if those above it, such as a title, have less. */
-export function headerRow(rows: Cell[][]): number {
-  const counts = rows.map((cells) => cells.filter(isFilled).length)
-  const least = counts.reduce((least, count) => Math.max(least, MOST * count), 2)
+export const textsIn = (fields: Fields): string[] =>
+  fields.map((field) => field?.trim() ?? '').filter(Boolean)
+
+/** How German bookkeeping programs begin a file: with its kind, its period and who made it. */
+const DESCRIBES_FILE = /^(EXTF|DTVF)$/
+
+/** From 0: the first full row of words, if those above it, such as a title, have less. */
+export function headerAt(rows: Fields[]): number {
+  if (DESCRIBES_FILE.test(rows[0]?.[0] ?? '') && rows.length > 1) return 1
+  // The corner above the names of the rows may be blank.
+  const counts = rows.map(
+    (fields) => textsIn(fields).length + (!fields[0]?.trim() && fields[1]?.trim() ? 1 : 0),
+  )
+  const [usual = 0] = counts.toSorted((a, b) => b - a).slice(Math.max(1, rows.length / ODD_ONES))
+  const isFull = (count: number) => count >= Math.max(2, MOST * usual)
+  // A text alone may head a group.
+  const nextTo = (row: number) => counts.find((count, i) => i > row && count > 1) ?? counts[row]
+  const isStart = (row: number) => isFull(counts[row]) && isFull(nextTo(row)) && mayBeHeader(rows[row])
   let most = 0
-  for (const [row, cells] of rows.entries()) {
-    const isNames = cells.every(({ v, f }) => !f && typeof v === 'string')
-    if (counts[row] >= least && counts[row] > most && isNames) return row
-    most = Math.max(most, counts[row])
+  for (const [row, count] of counts.entries()) {
+    if (count > most && isStart(row)) return row
+    most = Math.max(most, count)
   }
   return 0
 }
+
+function mayBeHeader(fields: Fields): boolean {
+  const [first, ...others] = textsIn(fields)
+  return (
+    !BEGINS_WITH_NUMBER.test(first) && others.every((text) => YEAR.test(text) || Number.isNaN(Number(text)))
+  )
+}
+
+/** What is calculated names nothing. */
+export const headerRow = (rows: Cell[][]): number =>
+  headerAt(rows.map((cells) => cells.map(({ v, f }) => (f ? '0' : String(v)))))

@@ -3,9 +3,7 @@ import { exactSum } from '../../common/exact-sum.ts'
 import type { ColumnType, SheetCell } from '../../common/sheets.ts'
 import { isDay } from '../../common/written/days.ts'
 import { hasTotalWord, isTotalLabel } from '../../common/written/totals.ts'
-
-/** A workbook's row has holes. */
-export type Fields = (string | undefined)[]
+import { BEGINS_WITH_NUMBER, type Fields, textsIn, YEAR } from '../documents/header-row.ts'
 
 /** A row with its number in the file, from 1. */
 export interface Line {
@@ -17,51 +15,8 @@ export interface Line {
 
 /** As many as a workbook can have. */
 const MAX_COLUMNS = 16_384
-/** Above the header of a bank statement stand a dozen lines. */
-const MAX_TITLE_ROWS = 30
-const MOST_ROWS = 3 / 4
-/** How German bookkeeping programs begin a file: with its kind, its period and who made it. */
-const DESCRIBES_FILE = /^(EXTF|DTVF)$/
 /** Totals are written with cents. */
 const ROUNDING = 0.01
-const YEAR = /^(19|20)\d\d$/
-const BEGINS_WITH_NUMBER = /^[-+(\u2212]?[€$£¥]?\s?\d/
-
-export const textsIn = (fields: Fields): string[] =>
-  fields.map((field) => field?.trim() ?? '').filter(Boolean)
-
-/** The place of the header among the first rows, which are not blank. */
-export function headerAt(rows: Fields[]): number {
-  if (DESCRIBES_FILE.test(rows[0][0] ?? '') && rows.length > 1) return 1
-  const below = belowShortLines(rows)
-  if (below) return below
-  const filled = rows.map((fields) => textsIn(fields).length)
-  const usual = filled.toSorted((a, b) => a - b)[filled.length >> 1]
-  const isTitle = (fields: Fields, i: number) =>
-    filled[i] <= usual / 2 && (usual > 2 || Boolean(fields[0]?.trim()))
-  const at = rows.findIndex((fields, i) => !isTitle(fields, i))
-  return at > 0 && at <= MAX_TITLE_ROWS && mayBeHeader(rows[at]) ? at : 0
-}
-
-/** Banks write lines of two or three facts above the table, and in a short month more of them than it has rows. */
-function belowShortLines(rows: Fields[]): number {
-  let widest = 1
-  for (const [i, row] of rows.slice(0, MAX_TITLE_ROWS).entries()) {
-    const below = rows.slice(i + 1)
-    const alike = below.filter(({ length }) => length === row.length).length
-    const isTable = i > 0 && row.length >= 2 * widest && alike > MOST_ROWS * below.length
-    if (isTable && mayBeHeader(row)) return i
-    widest = Math.max(widest, row.length)
-  }
-  return 0
-}
-
-function mayBeHeader(fields: Fields): boolean {
-  const [first, ...others] = textsIn(fields)
-  return (
-    !BEGINS_WITH_NUMBER.test(first) && others.every((text) => YEAR.test(text) || Number.isNaN(Number(text)))
-  )
-}
 
 /**
  * The header where it takes two rows, as "2024" above "Plan" and "Actual", or "Weight" above "kg". The second one leaves

@@ -4,12 +4,11 @@ import { exactSum } from '../../common/exact-sum.ts'
 import { isNumberType, type SheetCell, type SheetColumn } from '../../common/sheets.ts'
 import { countNoun, cutEnd, oneLine } from '../../common/text.ts'
 import type { DecimalSign } from '../../common/written/numbers.ts'
+import { type Fields, headerAt, textsIn } from '../documents/header-row.ts'
 import { type ColumnReading, type NumberStyle, readColumns } from './columns.ts'
 import {
   columnNames,
   endsInSum,
-  type Fields,
-  headerAt,
   isBooking,
   isTotal,
   joinedHeader,
@@ -17,7 +16,6 @@ import {
   labelOf,
   readLikeData,
   saysTotal,
-  textsIn,
 } from './layout.ts'
 import { numericStats } from './statistics.ts'
 
