@@ -1,7 +1,6 @@
-import { join } from 'node:path'
-import { isRecord, recordOf } from '../../common/records.ts'
 import { DAY } from '../../common/time.ts'
-import { readJson, writeJsonAtomic } from '../store/json.ts'
+import { dataFile } from '../store/data-file.ts'
+import { EACH, maybe } from '../store/form.ts'
 import type { Store } from '../store/store.ts'
 
 const GRANT_DAYS = 30
@@ -12,35 +11,29 @@ export interface Grant {
   expiresAt: number
 }
 
-const fileOf = (store: Store) => join(store.dir, 'pc-grants.json')
+type Grants = Record<string, Grant>
+
+const FORM = { [EACH]: { grantedAt: maybe(0), expiresAt: 0 } }
+
+const fileOf = (store: Store) => dataFile<Grants>(store, 'pc-grants.json', FORM, () => ({}))
 
 /** The live grants by member. Those that have run out leave the file. */
-export function readGrants(store: Store): Record<string, Grant> {
-  let stored: unknown
+export function readGrants(store: Store): Grants {
+  let stored: Grants = {}
   try {
-    stored = readJson<unknown>(fileOf(store), {})
+    stored = fileOf(store).read()
   } catch (error) {
     console.error('The grants cannot be read:', error)
   }
-  const entries = Object.entries(recordOf(stored))
-  const live = entries.flatMap(([owner, grant]) => {
-    const expiresAt = isRecord(grant) ? Number(grant.expiresAt) : 0
-    if (!isRecord(grant) || !(expiresAt > Date.now())) return []
-    const grantedAt = typeof grant.grantedAt === 'number' ? grant.grantedAt : null
-    return [[owner, { grantedAt, expiresAt }] as const]
-  })
+  const live = Object.entries(stored).filter(([, { expiresAt }]) => expiresAt > Date.now())
   const grants = Object.fromEntries(live)
-  if (live.length < entries.length) {
-    try {
-      writeGrants(store, grants)
-    } catch {}
-  }
+  try {
+    if (live.length < Object.keys(stored).length) writeGrants(store, grants)
+  } catch {}
   return grants
 }
 
-export function writeGrants(store: Store, grants: Record<string, Grant>): void {
-  writeJsonAtomic(fileOf(store), grants)
-}
+export const writeGrants = (store: Store, grants: Grants): void => fileOf(store).write(grants)
 
 export function newGrant(): Grant {
   const grantedAt = Date.now()
