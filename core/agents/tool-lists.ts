@@ -1,7 +1,7 @@
 import type { SpawnOptions } from './spawn.ts'
 
-export const WEB_READ = ['web_search', 'web_fetch']
-export const FILE_READ = ['read_file', 'list_directory', 'search_files']
+const WEB_READ = ['web_search', 'web_fetch']
+const FILE_READ = ['read_file', 'list_directory', 'search_files']
 /** For whoever finds their way through web pages as a person does. */
 export const BROWSING = [
   'browser_open',

@@ -5,6 +5,7 @@ import { listIn } from '../models/read-reply.ts'
 import { packContext } from '../studies/files.ts'
 import { readAttachmentText } from '../uploads/uploads.ts'
 import { callModel } from './calls.ts'
+import { windowOf } from './clauses.ts'
 import { extractionRequest } from './requests.ts'
 import {
   type BidRequirement,
@@ -49,8 +50,7 @@ export async function extractRequirements(runs: Bids, run: LiveBid): Promise<voi
   runs.enter(run, 'extracting requirements')
   const byText = new Map<string, BidRequirement>()
   const unread = new Set(cp.unread)
-  const { models } = runs.app
-  const window = models.window(await models.info(run.ladder[0].ref))
+  const window = await windowOf(runs, run)
   for (const [source, { label, text }] of cp.texts!.entries()) {
     const share = (window.size * CHUNK_SHARE) / window.count(text)
     const length = Math.min(CHUNK, Math.ceil(text.length * share))

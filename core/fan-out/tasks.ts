@@ -1,5 +1,5 @@
 /** What the models and agents of a fan-out are asked to do. */
-import { FILE_READ, WEB_READ } from '../agents/tool-lists.ts'
+import { readingTools } from '../agents/tool-lists.ts'
 import { inParts } from '../studies/condense.ts'
 import type { StageSpec } from '../studies/stage.ts'
 import { LENSES } from './council.ts'
@@ -39,12 +39,11 @@ const AGAIN = '\n\nAnother agent has this same assignment; find different items 
 
 export function researcherSpecs(run: FanOutRun): StageSpec[] {
   const { name, goal, cp } = run
-  const allow = run.contextPaths.length ? [...WEB_READ, ...FILE_READ] : WEB_READ
   const rules = researchRules(run)
   return cp.branches!.flatMap((branch, b) =>
     cp.picked![b].map(({ focus, prompt, again }, i) => ({
       name: `R ${b + 1}.${i + 1} ${focus}`,
-      allow,
+      ...readingTools(undefined, run.contextPaths.length > 0),
       maxSteps: 10,
       attachments: cp.attachments,
       task: `You are a research agent in the fan out "${name}". Today is ${cp.today}.

@@ -1,12 +1,11 @@
 /** What the planner, the researchers, the verifiers and the writer are told. */
 import { type DossierEntry, isUnchecked } from '../../common/research.ts'
 import { lines } from '../../common/text.ts'
+import { readingTools } from '../agents/tool-lists.ts'
 import type { StageSpec } from '../studies/stage.ts'
 import { SECTIONS } from './report.ts'
 import type { ResearchRun, SourcedClaim } from './run.ts'
 
-const WEB_TOOLS = ['web_search', 'web_fetch']
-const FILE_TOOLS = ['read_file', 'list_directory', 'search_files']
 const RESEARCHER_STEPS = 10
 const VERIFIER_STEPS = 2
 
@@ -29,7 +28,7 @@ export function researcherSpecs({ name, goal, contextPaths, cp }: ResearchRun): 
   const { questions, sourceTypes, exclude, depth } = cp.followed!
   return questions.map((question, index) => ({
     name: `DR ${index + 1} ${question}`,
-    allow: contextPaths.length ? [...WEB_TOOLS, ...FILE_TOOLS] : WEB_TOOLS,
+    ...readingTools(undefined, contextPaths.length > 0),
     maxSteps: RESEARCHER_STEPS,
     attachments: cp.attachments,
     task: lines(
