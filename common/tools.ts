@@ -60,6 +60,9 @@ export interface CallerContext {
   hasReadOutside?: boolean
 }
 
+/** With the application in which the call is made. */
+export type Caller = CallerContext & { app: App }
+
 export interface ToolContext extends CallerContext {
   app: App
   signal: AbortSignal
@@ -92,7 +95,7 @@ export interface ToolDefinition {
   name: string
   category: ToolCategory
   /** The caller is known when it is decided whether to ask. */
-  risk: RiskName | ((args: ToolArgs, ctx?: CallerContext & { app: App }) => RiskName)
+  risk: RiskName | ((args: ToolArgs, ctx?: Caller) => RiskName)
   description: string
   /** JSON Schema. */
   parameters: Record<string, unknown>
@@ -101,13 +104,13 @@ export interface ToolDefinition {
   /** Title of the step on the screen. */
   label?(args: ToolArgs): string
   /** Text of the approval card; the label and the arguments when absent. */
-  summary?(args: ToolArgs, ctx?: CallerContext & { app: App }): string | Promise<string>
+  summary?(args: ToolArgs, ctx?: Caller): string | Promise<string>
   /** The arguments as the step, the card and later turns may show them; only `run` gets the real ones. */
   redactArgs?(args: ToolArgs): ToolArgs
   /** Fails with a sentence for the model where nothing can come of the call now: then nobody is asked to allow it. */
-  mustBePossible?(ctx: CallerContext & { app: App; signal: AbortSignal }): Promise<void>
+  mustBePossible?(ctx: Caller & { signal: AbortSignal }): Promise<void>
   /** Gets something ready for the person before the question. */
-  beforeApproval?(args: ToolArgs, ctx: CallerContext & { app: App }): Promise<unknown>
+  beforeApproval?(args: ToolArgs, ctx: Caller): Promise<unknown>
   /**
    * A call changes what others find: it waits for those before it in the same answer, and later ones wait
    * for it. Told by its risk when absent.

@@ -1,8 +1,7 @@
-import type { App } from '../../common/app.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 import { isTooDeep } from '../../common/shape.ts'
-import type { CallerContext, RiskName, ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import type { Caller, RiskName, ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { fitArguments, readWritten } from './fit-arguments.ts'
 
 type Call = CompletionResult['toolCalls'][number]
@@ -52,11 +51,8 @@ export function readArguments({ args: text }: Call, tool?: ToolDefinition): Read
   return { args, shown: args ?? { _raw: text } }
 }
 
-export const riskOf = (
-  { risk }: ToolDefinition,
-  shown: ToolArgs,
-  ctx?: CallerContext & { app: App },
-): RiskName => (typeof risk === 'function' ? risk(shown, ctx) : risk)
+export const riskOf = ({ risk }: ToolDefinition, shown: ToolArgs, ctx?: Caller): RiskName =>
+  typeof risk === 'function' ? risk(shown, ctx) : risk
 
 /** The arguments as later requests repeat them: always a record, since servers refuse anything else. */
 export function keptArguments(call: Call, tools: ToolDefinition[]): string {

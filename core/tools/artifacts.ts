@@ -1,4 +1,3 @@
-import type { App } from '../../common/app.ts'
 import {
   ARTIFACT_KINDS,
   type Artifact,
@@ -6,7 +5,7 @@ import {
   UNTITLED_ARTIFACT,
 } from '../../common/artifacts.ts'
 import { asText, countNoun } from '../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolContext } from '../../common/tools.ts'
+import type { Caller, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { outsideSources } from '../artifacts/sanitize.ts'
 import { fields, NEEDS_ID, ofGroup, text } from './arguments.ts'
 
@@ -45,7 +44,7 @@ function whatFails(content: unknown): string {
 const noArtifact = (id: unknown) => `No artifact ${asText(id)}. list_artifacts gives the ids.`
 
 /** An id tells the person nothing. */
-function shownName(id: unknown, ctx?: CallerContext & { app: App }): string {
+function shownName(id: unknown, ctx?: Caller): string {
   const artifact = ctx?.app.artifacts.get(asText(id), ctx.owner)
   return artifact ? `"${artifact.name}"` : asText(id)
 }

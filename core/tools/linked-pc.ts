@@ -1,9 +1,8 @@
-import type { App } from '../../common/app.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { isOwnIn } from '../../common/owners.ts'
 import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { asText, trimmed } from '../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Caller, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { folded } from '../../common/words.ts'
 import {
   callLinkedPc,
@@ -81,8 +80,6 @@ function alsoForUploads(tool: ToolDefinition): ToolDefinition {
     },
   }
 }
-
-type Caller = CallerContext & { app: App }
 
 /** The id of the chat's file that is called so. Whoever names the PC as well means a file there. */
 function fileMeant(name: unknown, { pc }: ToolArgs, ctx?: Caller): string | undefined {

@@ -1,8 +1,7 @@
-import type { App } from '../../common/app.ts'
 import { type PersonProfile, standingOf, whoIs } from '../../common/people/person.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, lines, oneLine, upperFirst } from '../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
+import type { Caller, ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { cleanFact, PERSON_FIELDS, type PersonInput } from '../people/input.ts'
 import { newProfile } from '../people/profiles.ts'
 import { changesIn, fields, ofGroup, textParameters } from './arguments.ts'
@@ -148,7 +147,7 @@ const keyOf = (args: ToolArgs) => String(args.id || args.name || '')
 const shownKey = (args: ToolArgs) => String(args.name || args.id || '')
 
 /** An id tells the person nothing. */
-const nameOf = (key: unknown, ctx?: CallerContext & { app: App }) =>
+const nameOf = (key: unknown, ctx?: Caller) =>
   ctx?.app.people.getToRemove(asText(key), ctx)?.displayName ?? asText(key)
 
 const noProfile = (args: ToolArgs) => new Error(`No people profile found for "${keyOf(args)}".`)
@@ -163,7 +162,7 @@ function patchOf({ id, name, new_name, remove_fact, ...fields }: ToolArgs): Tool
 }
 
 /** What stands in the profile now, and what it would become. */
-function changeSummary(args: ToolArgs, ctx?: CallerContext & { app: App }): string {
+function changeSummary(args: ToolArgs, ctx?: Caller): string {
   if (!ctx) return ''
   refuseInPrivate(ctx)
   const person = ctx.app.people.get(keyOf(args), ctx)

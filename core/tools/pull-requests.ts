@@ -1,9 +1,8 @@
-import type { App } from '../../common/app.ts'
 import { findingLine, type PullRequestRef, pullRequestName, REVIEW_EVENTS } from '../../common/code-host.ts'
 import { errorText } from '../../common/errors.ts'
 import { memberIn } from '../../common/owners.ts'
 import { asText } from '../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import type { Caller, ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { listPullRequests, listRepos } from '../code-host/github-rest.ts'
 import { buildReviewPayload, describePayload, postReview } from '../code-host/post-review.ts'
 import { runReviewForPR } from '../code-host/review-runs.ts'
@@ -23,7 +22,7 @@ const refOf = ({ owner, repo, number }: ToolArgs): PullRequestRef => ({
 
 const repoName = ({ owner, repo }: ToolArgs) => `${asText(owner)}/${asText(repo)}`
 
-function payloadOf(args: ToolArgs, ctx: CallerContext & { app: App }) {
+function payloadOf(args: ToolArgs, ctx: Caller) {
   const { app } = ctx
   const request = {
     reviewId: asText(args.review_id),
@@ -33,7 +32,7 @@ function payloadOf(args: ToolArgs, ctx: CallerContext & { app: App }) {
   return buildReviewPayload(app, refOf(args), request, memberIn(app, app.approvals.ownerOf(ctx)))
 }
 
-function whatIsPosted(args: ToolArgs, ctx: CallerContext & { app: App }): string {
+function whatIsPosted(args: ToolArgs, ctx: Caller): string {
   try {
     return describePayload(payloadOf(args, ctx))
   } catch (error) {

@@ -1,4 +1,3 @@
-import type { App } from '../../common/app.ts'
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { WEEKDAYS } from '../../common/dates.ts'
 import { maySee } from '../../common/owners.ts'
@@ -8,15 +7,13 @@ import { computeNextRun, normalizeWeekdays, SHORTEST_INTERVAL } from '../../comm
 import { KINDS, RECURRENCE_KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, comparable, lines, oneLine, splitAt, upperFirst } from '../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { Caller, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { SCHEDULE_INPUT, type ScheduleInput, seriesOf, validateSchedule } from '../schedules/validate.ts'
 import { toolGroupsOf } from './agents/shared.ts'
 import { fields, ofGroup, TEXT_LIST, textArgument, textParameters } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
 import { modelNamed } from './model-named.ts'
 import { lineOf, nextRun, scheduleList, timeText } from './schedule-list.ts'
-
-type Caller = CallerContext & { app: App }
 
 const INPUT = is.record(SCHEDULE_INPUT)
 const FIELD_OF: Record<string, string> = { chat_id: 'chatId', tools_on: 'toolsOn' }

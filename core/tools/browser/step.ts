@@ -1,14 +1,6 @@
-import type { App } from '../../../common/app.ts'
 import { hostOfUrl, type TabIdentity } from '../../../common/browser.ts'
 import { factsLine, lines, truncate } from '../../../common/text.ts'
-import type {
-  CallerContext,
-  FailedCall,
-  Tool,
-  ToolArgs,
-  ToolContext,
-  ToolResult,
-} from '../../../common/tools.ts'
+import type { Caller, FailedCall, Tool, ToolArgs, ToolContext, ToolResult } from '../../../common/tools.ts'
 import type { Browser, PageSnapshot } from '../../browser/browser.ts'
 import { browserOf, callerTab, chooseIdentity, labelOf, openOwnTab, seenAt } from '../../browser/callers.ts'
 import { inTime, TIMED_OUT } from '../../loop/in-time.ts'
@@ -50,7 +42,7 @@ export interface BrowserTool extends Omit<Tool, 'run'> {
 }
 
 /** The field or button that a card asks about, and its page: a number alone tells the person nothing. */
-async function withPlace(question: string, { ref }: ToolArgs, ctx?: CallerContext & { app: App }) {
+async function withPlace(question: string, { ref }: ToolArgs, ctx?: Caller) {
   const tabId = ctx && callerTab(ctx.app, ctx)
   if (!tabId) return question
   const browser = browserOf(ctx.app)

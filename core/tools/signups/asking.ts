@@ -4,13 +4,13 @@ import { isRecord } from '../../../common/records.ts'
 import { maskFieldValue } from '../../../common/recovery.ts'
 import type { SignupStatus } from '../../../common/signups.ts'
 import { asText, lines, splitAt } from '../../../common/text.ts'
-import type { Tool, ToolArgs } from '../../../common/tools.ts'
+import type { Caller, Tool, ToolArgs } from '../../../common/tools.ts'
 import { browserOf, callerTab, chooseIdentity, openOwnTab } from '../../browser/callers.ts'
 import { clean } from '../../signups/item.ts'
 import { fields, TEXT_LIST, text, textParameters, whole } from '../arguments.ts'
 import { refOf } from '../browser/actions.ts'
 import { after, browserTool } from '../browser/step.ts'
-import { type Caller, findItem, isPrivate } from './queue.ts'
+import { findItem, isPrivate } from './queue.ts'
 
 const STEP_TIME = 120_000
 

@@ -1,12 +1,9 @@
-import type { App } from '../../../common/app.ts'
 import { isRecord } from '../../../common/records.ts'
 import { SIGNUP_STATUSES, type SignupItem } from '../../../common/signups.ts'
 import { asText } from '../../../common/text.ts'
-import type { CallerContext, Tool, ToolArgs } from '../../../common/tools.ts'
+import type { Caller, Tool, ToolArgs } from '../../../common/tools.ts'
 import { NOT_IN_PRIVATE, noSuchSignup, type SignupQueue } from '../../signups/signup-queue.ts'
 import { fields, TEXT_LIST, text, textParameters } from '../arguments.ts'
-
-export type Caller = CallerContext & { app: App }
 
 const STATUS = text(`Usually one of: ${SIGNUP_STATUSES.join(', ')}`)
 
