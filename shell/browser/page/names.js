@@ -52,7 +52,8 @@ export function pageNames() {
     const cell = element.closest('td, th')
     const row = cell?.parentElement
     if (!row?.cells) return ''
-    const CONTROLS = 'a, button, select, textarea, input:not([type=hidden])'
+    // A link may be the words, but links side by side are a menu.
+    const CONTROLS = 'a ~ a, button, select, textarea, input:not([type=hidden])'
     const isLabel = (one) => {
       const words = one.innerText.trim()
       return /[\p{L}\p{N}]/u.test(words) && words.length < LONG_LABEL && !one.querySelector(CONTROLS)
@@ -67,8 +68,7 @@ export function pageNames() {
     // In a column without a name of its own it stands for its whole row.
     if (element.matches(TICK) && !(column && head.colSpan === 1))
       return words.map(({ innerText }) => innerText).join(' ')
-    // What heads a row is often a link to more.
-    const title = [...row.cells].find((one) => one.localName === 'th' && one !== cell) ?? words[0]
+    const title = words.find(({ localName }) => localName === 'th') ?? words[0]
     if (head) return [title?.innerText.trim(), column].filter(Boolean).join(', ')
     return words.findLast(({ cellIndex }) => cellIndex < cell.cellIndex)?.innerText
   }

@@ -370,11 +370,14 @@ test('a field in a table is called by the words before it, else by its row and c
     <tr><td><input type=checkbox name=r1><td>Tent<td><select name=c1><option>red</select><td><input name=p1>
     <tr><td><input type=checkbox name=r2><td>Lamp<td><select name=c2><option>red</select><td><input name=p2></table>
     <table><thead><tr><th><input type=checkbox name=all><th>Order<th>Paid<th>Sent</thead>
-    <tr><td><input type=checkbox name=r3><th><a href=/7>No. 7</a><td><input type=checkbox name=a><td><input type=checkbox name=b></table>`)
+    <tr><td><input type=checkbox name=r3><th><a href=/7>No. 7</a><td><input type=checkbox name=a><td><input type=checkbox name=b></table>
+    <table><tr><td><a href=/>Home</a> <a href=/new>New</a><td><input name=q><tr><td>Mail <a href=/help>?</a><td><input name=m>
+    <tr><td><input type=checkbox name=t><td><a href=/ada>Ada</a><td>Vienna</table>`)
   expect(elementsOf(page).map((line) => /"(.*?)"/.exec(line)![1])).toEqual([
     ...['First name:', 'Last name:', 'Send me news'],
     ...['Tent', 'Tent, Colour', 'Tent, Price', 'Lamp', 'Lamp, Colour', 'Lamp, Price'],
     ...['Order Paid Sent', 'No. 7', 'No. 7', 'No. 7, Paid', 'No. 7, Sent'],
+    ...['Home', 'New', 'q', '?', 'Mail ?', 'Ada Vienna', 'Ada'],
   ])
 })
 
