@@ -108,7 +108,7 @@ export interface ToolDefinition {
   /** The arguments as the step, the card and later turns may show them; only `run` gets the real ones. */
   redactArgs?(args: ToolArgs): ToolArgs
   /** Fails with a sentence for the model where nothing can come of the call now: then nobody is asked to allow it. */
-  mustBePossible?(ctx: Caller & { signal: AbortSignal }): Promise<void>
+  mustBePossible?(args: ToolArgs, ctx: Caller & { signal: AbortSignal }): Promise<void>
   /** Gets something ready for the person before the question. */
   beforeApproval?(args: ToolArgs, ctx: Caller): Promise<unknown>
   /**

@@ -81,7 +81,7 @@ async function isAllowed(
   const args = tool.redactArgs?.(given) ?? given
   const risk = riskOf(tool, args, { ...ctx, app })
   if (!mayBeRepeated && !app.approvals.needed(tool.name, risk, ctx)) return true
-  await tool.mustBePossible?.({ ...ctx, app, signal })
+  await tool.mustBePossible?.(args, { ...ctx, app, signal })
   if (tool.asksInTurn || tool.beforeApproval) await turn
   try {
     if (tool.beforeApproval) await inTime(tool.beforeApproval(args, { ...ctx, app }), tool, signal)

@@ -9,6 +9,7 @@ import { isRecord, itemsOf } from '../../common/records.ts'
 import { asText, trimmed } from '../../common/text.ts'
 import { DAY } from '../../common/time.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolImage, ToolResult } from '../../common/tools.ts'
+import { holdsWords } from '../../common/words.ts'
 import { TIME_LIMIT } from '../loop/in-time.ts'
 import { signedHeaders, WEB_SECRET } from '../web-mode/signature.ts'
 
@@ -71,8 +72,11 @@ function imageIn(entry: unknown): ToolImage[] {
     : []
 }
 
-export async function expectLinkedPc(ctx: Caller): Promise<void> {
-  if (!(await pcsOnline(ctx)).length) throw new Error(NOT_LINKED)
+/** Which PC a name means, the front end decides. But none of these has anything of a name that fits no other. */
+export async function expectLinkedPc({ pc }: ToolArgs, ctx: Caller): Promise<void> {
+  const online = await pcsOnline(ctx)
+  const named = trimmed(pc)
+  if (!online.some((one) => holdsWords(one, named))) throw new Error(notOnline({ online }, named))
 }
 
 export async function listPcs(ctx: Caller): Promise<string> {

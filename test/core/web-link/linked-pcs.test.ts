@@ -44,6 +44,11 @@ test("a member's PC tools run on their own linked PC, and on nobody else's", asy
   await bob.put('/api/settings', { approvalPolicy: { ...approvalPolicy, exec: 'auto' } })
   const key = join(annsPc.dir, 'key.txt')
   await writeFile(key, 'Her key')
+  // Nobody is asked for a PC that is off.
+  const elsewhere = { path: key, content: 'Mine', pc: 'Studio' }
+  expect(await modelCalls(host, ann, 'write_file', elsewhere)).toMatch(
+    /^Error: Studio isn't online right now/,
+  )
   const [asked, read] = await Promise.all([allow(ann), modelCalls(host, ann, 'read_file', { path: key })])
   expect([asked.tool, asked.remotePc, read]).toEqual(['read_file', true, expect.stringContaining('Her key')])
 
