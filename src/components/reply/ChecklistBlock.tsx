@@ -4,6 +4,7 @@ import type { ExtraProps } from 'react-markdown'
 import { checklistProgress } from '../../../common/chats/structured.ts'
 import { isRecord } from '../../../common/records.ts'
 import { oneLine } from '../../../common/text.ts'
+import { Meter } from '../widgets/marks.tsx'
 import { blockId } from './block-id.ts'
 import { drawnElements, isDrawn, isTag, parsedElements, tagOf } from './elements.ts'
 import { useInteractive } from './interactive.ts'
@@ -45,20 +46,17 @@ function TickedList({ id, node, children }: { id: string; node: Element; childre
   const [{ checkedRows }, change] = useBlockState(id, readState)
   const save = (ticks: boolean[]) => change({ kind: 'checklist', checkedRows: ticks })
   const ticks = own.map((tick, index) => checkedRows[index] ?? tick)
-  const { done, total, percent } = checklistProgress(ticks)
+  const { done, total } = checklistProgress(ticks)
   return (
     <>
       <div className="reply-block-bar" dir="auto">
         {done}/{total} done
-        <div
-          className="meter"
-          role="progressbar"
-          aria-label="Checklist progress"
-          aria-valuenow={done}
-          aria-valuemax={total}
-        >
-          <i style={{ width: `${percent}%` }} />
-        </div>
+        <Meter
+          value={done / total}
+          label="Checklist progress"
+          tone="muted"
+          count={{ now: done, of: total }}
+        />
         <span className="reply-block-tools">
           <button type="button" className="chip" aria-label="Reset checklist" onClick={() => save(own)}>
             Reset

@@ -4,6 +4,7 @@ import { dialogs } from '../../../slots/dialogs.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import type { Ui } from '../../../store/screen.ts'
 import { useAppStore } from '../../../store/store.ts'
+import { IconButton } from '../../widgets/buttons.tsx'
 
 interface BarButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon
@@ -37,17 +38,10 @@ export function BarButton({ icon: Icon, word, label, active, children, ...rest }
       </button>
     )
   return (
-    <button
-      type="button"
-      className={`icon-button ${active ? 'active' : ''}`}
-      aria-label={label}
-      title={label}
-      {...rest}
-    >
-      <Icon />
+    <IconButton icon={Icon} size={17} label={label} active={active} {...rest}>
       <span className="frame-word">{word}</span>
       {children}
-    </button>
+    </IconButton>
   )
 }
 
