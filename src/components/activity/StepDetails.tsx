@@ -15,7 +15,7 @@ export function StepDetails({ part, chatId }: { part: ToolPart; chatId?: string 
   const { name, args, result, images } = part
   const web = useAppStore((state) => state.web)
   return (
-    <div className="activity-step-details">
+    <div className="stack activity-step-details">
       {name.startsWith('browser_') && canOpen(panels.browser, web) && (
         <ActionButton
           size="sm"

@@ -21,7 +21,7 @@ export const AgentCard = memo(function AgentCard({ agent }: { agent: Agent }) {
   const activity = agentLiveActivity(agent)
   return (
     <article
-      className="card agents-card agents-single"
+      className="card stack agents-card agents-single"
       data-tone={status === 'waiting' ? 'warn' : isLive ? 'accent' : undefined}
     >
       <header>
@@ -67,7 +67,7 @@ function Facts({ agent }: { agent: Agent }) {
     createdBy === 'user' && 'started by you',
   )
   return (
-    <p className="agents-note">
+    <p className="note">
       <Place
         className="agents-place"
         data-tone={isLocal ? 'cyan' : 'muted'}

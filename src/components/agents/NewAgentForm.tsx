@@ -68,7 +68,7 @@ export function NewAgentForm() {
     <form className="side" onSubmit={start}>
       <PanelHeader before={<BackButton />} title={t('newAgent')} />
       <div className="agents-body">
-        <div className="card agents-form">
+        <div className="card stack gap-4 agents-form">
           <Field label="Name">
             <input {...textInput(name, (text) => change({ name: text }))} placeholder="e.g. Repo audit" />
           </Field>

@@ -13,12 +13,12 @@ interface VoteBoxProps {
 /** What a study asks the person, inside its strip. */
 export function VoteBox({ name, question, hint, children, actions }: VoteBoxProps) {
   return (
-    <fieldset className="agents-vote" aria-label={name}>
+    <fieldset className="stack agents-vote" aria-label={name}>
       <p>
         <strong>{question}</strong> {hint}
       </p>
       {children}
-      <div className="agents-vote-actions">{actions}</div>
+      <div className="actions">{actions}</div>
     </fieldset>
   )
 }

@@ -45,7 +45,9 @@ export function LiveArtifact({ artifact }: { artifact: ShownArtifact }) {
       <section className="card artifacts" aria-label={`Live artifact: ${name}`}>
         <header className="artifacts-bar">
           <div className="artifacts-name">
-            <strong title={name}>{name}</strong>
+            <strong className="truncate" title={name}>
+              {name}
+            </strong>
             <Badge>{kind}</Badge>
           </div>
           <VersionSwitcher {...bench} />

@@ -100,7 +100,7 @@ function useLoading(chatId: string): string | undefined {
 const ViewButtons = ({ zoom, zoomBy, reset }: View) => (
   <>
     <IconButton icon={ZoomIn} label="Zoom in" onClick={() => zoomBy(1)} />
-    <output className="canvas-zoom">{`${zoom * 100}%`}</output>
+    <output className="note canvas-zoom">{`${zoom * 100}%`}</output>
     <IconButton icon={ZoomOut} label="Zoom out" onClick={() => zoomBy(-1)} />
     <IconButton icon={Maximize} label="Fit board" onClick={reset} />
     <IconButton icon={RotateCcw} label="Reset view" onClick={reset} />

@@ -78,7 +78,7 @@ export const CanvasCard = memo(function CanvasCard(props: CanvasCardProps) {
   return (
     <article
       ref={element}
-      className="card canvas-card"
+      className="card stack canvas-card"
       style={{ transform: `translate(${x}px, ${y}px)`, width: card.w }}
       aria-label={`Canvas card ${title}`}
       aria-current={isSelected || undefined}
@@ -89,7 +89,7 @@ export const CanvasCard = memo(function CanvasCard(props: CanvasCardProps) {
       onKeyDown={press}
     >
       <header {...dragging}>
-        <h3 title={title} dir="auto">
+        <h3 className="truncate" title={title} dir="auto">
           {title}
         </h3>
         <small>{card.type}</small>

@@ -15,7 +15,7 @@ export function Findings({ findings }: { findings: ReviewFinding[] }) {
       <h4>Findings ({findings.length})</h4>
       {!findings.length && <p className="text-muted">No findings. The diff looks clean to the lenses.</p>}
       {findings.map(({ severity, file, line, title, message, suggestion }) => (
-        <article key={`${file}:${line}:${title || message}`} className="card code-host-finding">
+        <article key={`${file}:${line}:${title || message}`} className="card stack code-host-finding">
           <header>
             <Badge tone={findingSeverityTones[severity]}>{severity}</Badge>
             <code dir="ltr">

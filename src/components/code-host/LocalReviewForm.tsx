@@ -24,9 +24,9 @@ export function LocalReviewForm({ isBusy, onRun }: LocalReviewFormProps) {
   }
 
   return (
-    <form aria-label="Local review" onSubmit={submit}>
+    <form className="stack" aria-label="Local review" onSubmit={submit}>
       <h3>Local review</h3>
-      <p className="text-note text-muted">Review an unpushed branch with git diff, no GitHub PR needed.</p>
+      <p className="note">Review an unpushed branch with git diff, no GitHub PR needed.</p>
       <Field label="Folder">
         <input
           {...PLAIN_TEXT}

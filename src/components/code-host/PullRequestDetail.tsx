@@ -21,18 +21,16 @@ export function PullRequestDetail({ opened, work }: DetailProps) {
   const { pr, checks, skipped, gaps, review, files } = opened
   const isNewest = !review?.head_sha || !pr.head_sha || review.head_sha === pr.head_sha
   return (
-    <section aria-label="PR detail">
+    <section className="stack" aria-label="PR detail">
       <div
         // A pull request opens below a list that may fill the panel, or far above the form of the local review.
         ref={bringIntoView}
-        className="code-host-head"
+        className="stack code-host-head"
       >
         <h3 dir="auto">{pr.title}</h3>
-        <p className="text-note text-muted">
-          {`${pr.head} -> ${pr.base}${pr.draft ? ' · draft (review on request)' : ''}`}
-        </p>
+        <p className="note">{`${pr.head} -> ${pr.base}${pr.draft ? ' · draft (review on request)' : ''}`}</p>
         {checks && (
-          <p className="text-note text-muted">
+          <p className="note">
             <Badge tone={CHECK_TONES[checks.status]}>{checks.conclusion ?? checks.status}</Badge> CI checks (
             {checks.runs.length})
           </p>

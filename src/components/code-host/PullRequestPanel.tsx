@@ -60,8 +60,8 @@ export function PullRequestPanel() {
           onChange={work.chooseRepo}
         />
       </Field>
-      {watched && <p className="text-note text-muted">Watching: {watched}</p>}
-      <section onKeyDown={moveAmongRows} aria-label="Open PRs">
+      {watched && <p className="note">Watching: {watched}</p>}
+      <section className="stack" onKeyDown={moveAmongRows} aria-label="Open PRs">
         <h3>Open PRs</h3>
         <PullRequestList work={work} />
       </section>

@@ -35,7 +35,9 @@ export function Column({ run, column, canVote, isBusy, onVote }: ColumnProps) {
       aria-label={hidesNames(run) ? label : `Answer from ${label}`}
     >
       <header>
-        <h4 title={label}>{label}</h4>
+        <h4 className="truncate" title={label}>
+          {label}
+        </h4>
         {isWinner && <Badge tone="ok">Winner</Badge>}
         {status === 'running' && (
           <ActionButton

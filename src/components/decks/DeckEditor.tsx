@@ -53,7 +53,7 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
 
   return (
     <section ref={editor} className="decks-section" aria-label="Edit deck">
-      <header className="decks-bar decks-toolbar">
+      <header className="actions decks-bar decks-toolbar">
         <h3>Edit deck</h3>
         <Badge>{theme}</Badge>
         <div className="actions">
@@ -82,7 +82,7 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
           <a href={fileUrl(file.id, file.name)} download={file.name}>
             Download {file.name}
           </a>
-          {isEdited && <span className="decks-note">Unsaved changes are not in it.</span>}
+          {isEdited && <span className="note">Unsaved changes are not in it.</span>}
         </p>
       )}
       <div className="decks-fields">
@@ -113,7 +113,7 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
           onRemove={() => change({ slides: slides.toSpliced(index, 1) })}
         />
       ))}
-      <footer className="decks-bar">
+      <footer className="actions decks-bar">
         <ActionButton
           size="sm"
           icon={Plus}

@@ -31,7 +31,7 @@ export function DeckStudio() {
       <div className="desk decks">
         <nav aria-label="Your decks" onKeyDown={moveAmongRows}>
           <h3>Your decks</h3>
-          {decks?.length === 0 && <p className="decks-note">No decks yet. Create one on the right.</p>}
+          {decks?.length === 0 && <p className="note">No decks yet. Create one on the right.</p>}
           {decks?.map(({ id, title, slides, theme }) => (
             <button
               key={id}

@@ -21,7 +21,7 @@ export function SlideEditor({ slide, number, onChange, onPreview, onRemove }: Sl
   const name = `Slide ${number}`
   return (
     <section className="decks-slide-editor" aria-label={name}>
-      <header className="decks-bar">
+      <header className="actions decks-bar">
         <h4>{name}</h4>
         <div className="actions">
           <ActionButton size="sm" variant="ghost" aria-label={`Preview slide ${number}`} onClick={onPreview}>

@@ -28,7 +28,7 @@ export function SlidePreview({ ref, slides, index, theme }: ShownSlide & { ref: 
   const slide = slides.at(index)
   return (
     <section ref={ref} className="decks-preview" aria-label="Slide preview">
-      <p className="decks-note" aria-live="polite">
+      <p className="note" aria-live="polite">
         Preview · Slide {index + 1} of {slides.length}
       </p>
       <div className="decks-frame" style={coloursOf(theme)}>
@@ -37,12 +37,12 @@ export function SlidePreview({ ref, slides, index, theme }: ShownSlide & { ref: 
       <p className="decks-notes">
         {slide?.notes && (
           <>
-            <span className="decks-note">Speaker notes: </span>
+            <span className="note">Speaker notes: </span>
             {slide.notes}
           </>
         )}
       </p>
-      <div className="decks-bar" data-steps>
+      <div className="actions decks-bar" data-steps>
         <Steps slides={slides} index={index} words={['Previous', 'Next']} />
       </div>
     </section>
@@ -62,7 +62,7 @@ export function Presentation({ slides, index, theme, onExit }: ShownSlide & { on
 
   return (
     <Modal label="Presentation" className="decks-presentation" onClose={onExit}>
-      <div className="decks-bar">
+      <div className="actions decks-bar">
         <p aria-live="polite">
           Slide {index + 1} of {slides.length}
         </p>

@@ -12,7 +12,7 @@ const NO_RUN = 'No run yet. Run the self-test to see what works, what does not, 
 export function Summary({ phase, history }: { phase: Phase; history: DiagnosticsRun[] }) {
   const [run] = history
   return (
-    <div className="diagnostics-summary">
+    <div className="stack diagnostics-summary">
       <p role="status" className={run || phase !== 'idle' ? 'font-medium' : 'text-muted'}>
         {phase !== 'idle' && <Spinner />}
         {phase !== 'idle' ? WORK[phase] : run ? countsSentence(run.counts) : NO_RUN}

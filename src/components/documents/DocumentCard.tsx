@@ -27,7 +27,7 @@ export function DocumentCard({ part }: PartProps<DocumentPart>) {
   const isAtThisPc = useAppStore((state) => !state.web)
   const fileName = documentFileName(part.document)
   return (
-    <section className="card documents-card" aria-label={`${title}, version ${version}`}>
+    <section className="card stack documents-card" aria-label={`${title}, version ${version}`}>
       <header>
         <Icon />
         <h3 title={title} dir="auto">
@@ -36,13 +36,13 @@ export function DocumentCard({ part }: PartProps<DocumentPart>) {
         <Badge tone="accent">{label}</Badge>
         <Badge>v{version}</Badge>
       </header>
-      <p className="documents-note documents-summary">
+      <p className="note documents-summary">
         <span title={summary}>{summary}</span>
         <span> · </span>
         {documentSizeText(size)}
       </p>
       {path && (
-        <p className="documents-note" title={path}>
+        <p className="note" title={path}>
           Saved in {path}
         </p>
       )}

@@ -33,7 +33,7 @@ export function DocumentHistory({ id }: { id: string }) {
 
   if (!versions) {
     return (
-      <p className="documents-note" role="status">
+      <p className="note" role="status">
         {failure || 'Loading history…'}
       </p>
     )
@@ -42,7 +42,7 @@ export function DocumentHistory({ id }: { id: string }) {
     <ul className="documents-history" aria-label="Versions">
       {versions.map(({ version, note, fileId }) => (
         <li key={version}>
-          <small className="documents-note">v{version}</small>
+          <small className="note">v{version}</small>
           <span title={note}>{note}</span>
           <a className="button ghost sm" href={fileUrl(fileId)} download aria-label={`Download v${version}`}>
             Download

@@ -61,7 +61,7 @@ export function SheetPreview({ ir: { sheets }, request }: PreviewProps) {
           <tbody>{lines.slice(1)}</tbody>
         </table>
       </Spots>
-      {rows.length > PREVIEW_ROWS && <p className="documents-note">First {PREVIEW_ROWS} rows shown.</p>}
+      {rows.length > PREVIEW_ROWS && <p className="note">First {PREVIEW_ROWS} rows shown.</p>}
     </>
   )
 }
@@ -120,7 +120,7 @@ export function SlidesPreview({ ir: { slides }, request }: PreviewProps) {
           <b>
             {i + 1}. <MarkedText>{title}</MarkedText>
           </b>
-          <span className="documents-note">
+          <span className="note">
             <MarkedText>{bullets.flatMap(shownBullet).join('  ')}</MarkedText>
           </span>
         </Spot>

@@ -28,7 +28,7 @@ export function GalleryItemEditor({ start, onClose }: { start: GalleryDraft; onC
 
   return (
     <ModalDialog open title={`${id ? 'Edit' : 'New'} ${galleryKindLabels[kind]}`} onClose={onClose}>
-      <form className="gallery-form" onSubmit={save}>
+      <form className="stack gap-4" onSubmit={save}>
         <Field label="Kind">
           <Select
             options={KINDS}

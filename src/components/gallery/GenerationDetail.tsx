@@ -50,7 +50,7 @@ export function GenerationDetail({ opened, onBack, onDeleted }: GenerationDetail
     Object.assign(document.createElement('a'), { href: fileUrl(fileId, name), download: name }).click()
 
   return (
-    <section className="gallery-section gallery-detail" aria-label={name}>
+    <section className="stack gap-4 gallery-section gallery-detail" aria-label={name}>
       <header>
         <IconButton icon={ArrowLeft} className="flip" label="Back to gallery" autoFocus onClick={onBack} />
         <h3 className="flex-1 truncate">{name}</h3>

@@ -49,7 +49,7 @@ export function Generations({ items, error, filters, onFilters, onOpen }: Genera
   // The list narrows at once; what a wider filter adds comes with the core's answer.
   const shown = items && filterGenerations(items, filters)
   return (
-    <section className="gallery-section" aria-label="Generations">
+    <section className="stack gallery-section" aria-label="Generations">
       <h3>Generations</h3>
       <SearchBox
         label="Search gallery"

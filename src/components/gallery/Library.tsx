@@ -60,7 +60,7 @@ export function Library({ items, error, search, onSearch, onEdit }: LibraryProps
   const first = search.trim() ? count : FIRST
 
   return (
-    <section className="gallery-section" aria-label="Library">
+    <section className="stack gallery-section" aria-label="Library">
       <h3>Library</h3>
       <SearchBox
         label="Search the Gallery"

@@ -45,7 +45,7 @@ export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
   )
 
   return (
-    <article className="card gallery-card" aria-label={`${title} gallery item`}>
+    <article className="card stack gallery-card" aria-label={`${title} gallery item`}>
       <header>
         <h4 dir="auto">{title}</h4>
         <Badge>{galleryKindLabels[kind] ?? kind}</Badge>

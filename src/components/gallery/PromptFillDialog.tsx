@@ -16,7 +16,7 @@ export function PromptFillDialog({ use, onClose }: { use: PromptUse; onClose(): 
 
   return (
     <ModalDialog open title={`Fill in: ${use.item.title}`} onClose={onClose}>
-      <form className="gallery-form" onSubmit={put}>
+      <form className="stack gap-4" onSubmit={put}>
         {use.variables.map((name, at) => (
           <Field key={name} label={name}>
             <input

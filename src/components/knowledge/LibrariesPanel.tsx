@@ -14,7 +14,7 @@ export function LibrariesPanel() {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
   const what = isLimited ? 'files' : 'a folder'
   return (
-    <div className="knowledge-panel">
+    <div className="stack knowledge-panel">
       <p>
         Add {what} once; every chat can ask over {isLimited ? 'them' : 'it'} with cited answers. Secret,
         dependency and build files are never indexed.
@@ -44,7 +44,7 @@ function NewLibrary() {
   }
 
   return (
-    <form onSubmit={() => run(add())}>
+    <form className="stack" onSubmit={() => run(add())}>
       <Field label="Library name">
         <input {...textInput(name, setName)} aria-label="Library name" placeholder="e.g. Bid folders" />
       </Field>

@@ -21,7 +21,7 @@ export function LibraryCard({ library }: { library: LibrarySummary }) {
   }
 
   return (
-    <div className="card knowledge-card" title={paths.join('\n')}>
+    <div className="card stack knowledge-card" title={paths.join('\n')}>
       <SwitchRow
         label={name}
         name={`${name} on or off`}

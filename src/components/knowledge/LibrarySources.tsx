@@ -45,7 +45,7 @@ export function LibrarySources({ sources }: { sources: LibrarySource[] }) {
   }
 
   return (
-    <div className="knowledge-sources">
+    <div className="stack knowledge-sources">
       <div>
         Sources
         {(showsAll ? sources : sources.slice(0, SHOWN)).map((source) => (

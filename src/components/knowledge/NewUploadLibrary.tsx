@@ -27,7 +27,7 @@ export function NewUploadLibrary() {
   }
 
   return (
-    <form onSubmit={() => run(add())}>
+    <form className="stack" onSubmit={() => run(add())}>
       <Field label="Library name">
         <input {...textInput(name, setName)} aria-label="Library name" placeholder="e.g. Bid folders" />
       </Field>

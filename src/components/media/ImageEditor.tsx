@@ -93,7 +93,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
   }
 
   return (
-    <form className="card media-editor" aria-label="Edit image" onSubmit={generate}>
+    <form className="card stack media-editor" aria-label="Edit image" onSubmit={generate}>
       <div className="media-editor-top">
         <div className="media-easel">
           {/* biome-ignore lint/a11y/noRedundantAlt: nobody knows what it shows */}
@@ -106,7 +106,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
             <IconButton icon={X} label="Close editor" onClick={onClose} />
           </header>
           <VersionChain labels={chain} />
-          <p className="media-note">
+          <p className="note">
             Brush the area to change (desktop). If the brush is unavailable, the whole image is edited.
           </p>
           {hasNoBrush && (
@@ -143,7 +143,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
           {isBusy && <Spinner />}
           {isBusy ? 'Making 4 variations…' : 'Generate 4 variations'}
         </ActionButton>
-        <span className="media-note" role="status">
+        <span className="note" role="status">
           {result && '4 variations are in the chat below.'}
         </span>
       </div>

@@ -25,10 +25,10 @@ function Made({ part, chatId }: { part: Part; chatId?: string }) {
   const edit = (fileId: string) => setEditing({ fileId, opening: (editing?.opening ?? 0) + 1 })
   const { annotateFile, openScreenViewer } = useAppStore.getState()
   return (
-    <div className="media-part">
+    <div className="stack media-part">
       {isPhoto ? <Photo part={part} /> : <Player part={part} />}
       <div className="media-facts">
-        <span className="media-note">
+        <span className="note">
           {engine}
           {pc && ` on ${pc}`} · <bdi>{file.name}</bdi>
         </span>
@@ -76,7 +76,7 @@ function Made({ part, chatId }: { part: Part; chatId?: string }) {
         </div>
       </div>
       {isPromptShown && (
-        <p className="notice media-prompt" dir="auto">
+        <p className="notice text-label whitespace-pre-wrap" dir="auto">
           {prompt}
         </p>
       )}

@@ -19,13 +19,13 @@ export function MediaQueue() {
   const pc = queue?.pc || jobs.find((job) => job.pc)?.pc || 'the media PC'
   const others = isActive && othersLine(queue, since)
   return (
-    <section className="media-queue" aria-label="Photos and videos">
+    <section className="stack" aria-label="Photos and videos">
       <h3>Photos and videos</h3>
       {jobs.map((job) => (
         <JobCard key={job.id} job={job} pc={job.pc ?? pc} since={since} />
       ))}
       {others && (
-        <p className="media-note" role="note" aria-label={`Also in line on ${pc}`}>
+        <p className="note" role="note" aria-label={`Also in line on ${pc}`}>
           Also on {pc}: {others}.
         </p>
       )}
@@ -44,7 +44,7 @@ function JobCard({ job, pc, since }: { job: MediaJobView; pc: string; since: num
   const recovery = status === 'failed' && explainMediaFailure(error ?? '')
   const progress = status === 'running' ? progressOf(job.elapsedS + since, job.expectedS) : job.progress
   return (
-    <article className="card media-job" data-tone={isUnderWay(job) ? tone : undefined}>
+    <article className="card stack media-job" data-tone={isUnderWay(job) ? tone : undefined}>
       <header data-tone={tone}>
         <Mark />
         <button
@@ -56,13 +56,13 @@ function JobCard({ job, pc, since }: { job: MediaJobView; pc: string; since: num
           <strong>
             {noun}: <bdi>{label}</bdi>
           </strong>
-          <span className="media-note">
+          <span className="note">
             {source === 'Direct' ? 'Direct to media' : 'Asked in chat'}
             {chatTitle && ` · ${chatTitle}`}
           </span>
         </button>
       </header>
-      <p className="media-note">{stateLine(job, pc, since)}</p>
+      <p className="note">{stateLine(job, pc, since)}</p>
       {recovery && (
         <RecoveryCardView
           compact

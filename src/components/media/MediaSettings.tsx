@@ -37,7 +37,7 @@ export function MediaSettings() {
   })
 
   return (
-    <fieldset className="media-settings" aria-label="Media settings">
+    <fieldset className="stack media-settings" aria-label="Media settings">
       <div>
         <Switcher
           label="Photo or video"
@@ -82,7 +82,7 @@ export function MediaSettings() {
           />
         )}
       </div>
-      <p className="media-note" role="status">
+      <p className="note" role="status">
         <StatusDot tone={!status ? 'off' : isBad ? 'warn' : 'ok'} />
         {line}
       </p>

@@ -23,9 +23,9 @@ export function VariationCompare({ edit, onEditSource }: VariationCompareProps) 
   const shown = variations[index]
   if (!shown) return null
   return (
-    <div className="media-compare">
+    <div className="stack media-compare">
       <header className="actions">
-        <span className="media-note">
+        <span className="note">
           {countNoun(variations.length, 'variation')}
           {parentFileId && ` · edited from ${parentFileId}`}
         </span>
@@ -80,7 +80,7 @@ export function VariationCompare({ edit, onEditSource }: VariationCompareProps) 
           Discard
         </ActionButton>
       </div>
-      {prompt && <p className="media-note">Prompt: {prompt}</p>}
+      {prompt && <p className="note">Prompt: {prompt}</p>}
     </div>
   )
 }

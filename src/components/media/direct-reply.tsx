@@ -37,7 +37,7 @@ function PromptNote({ request, isShownAbove }: { request: DirectRequest; isShown
   const [isOpen, setOpen] = useState(false)
   const ownWords = original && original !== prompt && `Your words: ${original}`
   return (
-    <div className="grid gap-1 text-muted text-note">
+    <div className="grid gap-1 note">
       <p>
         Prompt written by {by || CPU_WRITER}.{' '}
         {isShownAbove ? (

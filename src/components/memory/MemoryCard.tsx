@@ -41,7 +41,7 @@ export function MemoryCard({ entry, work: { busy, run }, isEdited, setEdited }: 
   )
 
   return (
-    <li className="card memory-card" data-tone={status === 'draft' ? 'warn' : undefined}>
+    <li className="card stack memory-card" data-tone={status === 'draft' ? 'warn' : undefined}>
       <MemoryBadges entry={entry} />
       {isEdited ? (
         <MemoryEditor
@@ -57,7 +57,7 @@ export function MemoryCard({ entry, work: { busy, run }, isEdited, setEdited }: 
           {text}
         </p>
       )}
-      <p className="memory-note">
+      <p className="note">
         {sourceChatTitle && <span className="block">Source chat: {sourceChatTitle}</span>}
         Added {formatMemoryTime(entry.createdAt)} · Updated {formatMemoryTime(entry.updatedAt)}
       </p>
@@ -96,7 +96,7 @@ function MemoryBadges({ entry }: { entry: MemoryEntry }) {
         </Badge>
       )}
       {proposedBy === 'assistant' && <Badge>Proposed by assistant</Badge>}
-      <span className="memory-note memory-end">
+      <span className="note memory-end">
         Used {useCount}× · last used {formatMemoryTime(lastUsedAt)}
       </span>
     </div>

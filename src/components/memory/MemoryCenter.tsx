@@ -35,7 +35,7 @@ export function MemoryCenter() {
   const shown = filterMemories(memories, { ...memoryFilters.find(({ value }) => value === filter), search })
   return (
     <section className="section memory" aria-label="Memory Center">
-      <header>
+      <header className="stack">
         <div className="memory-bar">
           <SearchBox
             label="Search memories"
@@ -52,13 +52,13 @@ export function MemoryCenter() {
             Export
           </ActionButton>
         </div>
-        <p className="memory-note" role="status">
+        <p className="note" role="status">
           {counts.total} total · {counts.active} active · {counts.drafts} drafts · {counts.paused} paused
         </p>
       </header>
       <NewMemory work={work} />
       {shown.length ? (
-        <ul className="memory-list" aria-label="Memories">
+        <ul className="stack memory-list" aria-label="Memories">
           {shown.map((entry) => (
             <MemoryCard
               key={entry.id}

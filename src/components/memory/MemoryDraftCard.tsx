@@ -35,7 +35,7 @@ export function MemoryDraftCard({ memoryId }: { memoryId: string }) {
     facts.some(({ text }) => comparable(text) === comparable(entry.text)),
   )
   return (
-    <section className="card memory-card memory-draft" data-tone="warn" aria-label="Memory draft">
+    <section className="card stack memory-card memory-draft" data-tone="warn" aria-label="Memory draft">
       <strong>Memory draft — approve to use it</strong>
       {isEditing ? (
         <MemoryEditor
@@ -51,9 +51,9 @@ export function MemoryDraftCard({ memoryId }: { memoryId: string }) {
           <p className="memory-text" dir="auto">
             {entry.text}
           </p>
-          {entry.sourceChatTitle && <p className="memory-note">Source chat: {entry.sourceChatTitle}</p>}
+          {entry.sourceChatTitle && <p className="note">Source chat: {entry.sourceChatTitle}</p>}
           {told.length > 0 && (
-            <p className="memory-note">Already on the profile of {told.map(whoIs).join(' and ')}</p>
+            <p className="note">Already on the profile of {told.map(whoIs).join(' and ')}</p>
           )}
           {done === 'edit' && <Outcome text="Saved. Approve it to make it active." />}
           <div className="actions">

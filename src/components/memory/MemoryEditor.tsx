@@ -33,7 +33,7 @@ export function MemoryEditor({ id, label, text, isBusy, onSave, onClose }: Memor
   }
 
   return (
-    <form className="memory-editor" onSubmit={save}>
+    <form className="stack" onSubmit={save}>
       <textarea ref={box} {...textInput(typed, setTyped)} rows={2} dir="auto" aria-label={label} />
       <div className="actions">
         <ActionButton type="submit" size="sm" variant="primary" disabled={!typed.trim() || isBusy}>

@@ -31,7 +31,7 @@ export function NewMemory({ work: { busy, run } }: { work: Work }) {
   }
 
   return (
-    <form className="card memory-card" aria-label="Add a memory" onSubmit={add}>
+    <form className="card stack memory-card" aria-label="Add a memory" onSubmit={add}>
       <h3>Add a memory</h3>
       <Field label="Memory text">
         <textarea

@@ -24,7 +24,7 @@ export function Profile({ person, work }: ProfileProps) {
   const [isEditing, setEditing] = useState(false)
   const { name, displayName, lastSeenAt, confidence } = person
   return (
-    <article className="card people-profile" aria-label={displayName}>
+    <article className="card stack people-profile" aria-label={displayName}>
       <header>
         <Initials name={name} />
         <div>
@@ -56,7 +56,7 @@ function Details({ person: { contact, notes } }: { person: PersonProfile }) {
   const known = ways.filter(([, value]) => value)
   if (!known.length && !notes) return null
   return (
-    <section>
+    <section className="stack">
       {known.map(([way, value]) => (
         <p key={way}>
           <span className="text-muted">{way}:</span> <bdi>{value}</bdi>
@@ -76,7 +76,7 @@ function Facts({ person, work: { busy, run } }: ProfileProps) {
   const remove = (id: string) =>
     run('fact', () => useAppStore.getState().updatePerson(person.id, { removeFact: id }), 'Fact removed')
   return (
-    <section>
+    <section className="stack">
       <h4>Facts</h4>
       {!person.facts.length && <p className="text-muted">No facts yet.</p>}
       {person.facts.map(({ id, text, source, confidence, createdAt }) => (
@@ -116,7 +116,7 @@ function Merge({ person, work: { busy, run } }: ProfileProps) {
   const merge = () =>
     run('merge', () => useAppStore.getState().mergePerson(person.id, intoId), 'Profiles merged')
   return (
-    <section>
+    <section className="stack">
       <h4>Merge duplicates</h4>
       <div className="people-line">
         <Select
@@ -145,7 +145,7 @@ function Forget({ person, work: { busy, run } }: ProfileProps) {
   const forget = () => run('forget', () => useAppStore.getState().forgetPerson(person.id), 'Person forgotten')
   // One button asks and takes the question back: it keeps the focus, and a double click forgets nobody.
   return (
-    <section>
+    <section className="stack">
       <small>Forget this person and all facts about them. This cannot be undone.</small>
       <div className="actions">
         <ActionButton

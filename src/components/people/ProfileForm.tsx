@@ -42,7 +42,7 @@ export function ProfileForm({ person, work: { busy, run }, isOpen }: ProfileProp
   }
 
   return (
-    <form className="people-form" onSubmit={save}>
+    <form className="stack gap-3" onSubmit={save}>
       <div className="columns">
         {LINES.map(([field, label]) => (
           <Field key={field} label={label}>

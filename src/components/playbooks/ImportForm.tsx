@@ -41,7 +41,7 @@ export function ImportForm({ isOpen, onClose }: { isOpen: boolean; onClose(): vo
   }
 
   return (
-    <form className="card playbooks-card" onSubmit={send}>
+    <form className="card stack playbooks-card" onSubmit={send}>
       <Field label="Paste a playbook (.md or JSON) or choose a file">
         <textarea
           className="input playbooks-lines"

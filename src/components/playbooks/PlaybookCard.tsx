@@ -58,7 +58,7 @@ export function PlaybookCard({ playbook, isMine, isAsking, onAsk, onEdit }: Play
     download(`${fileNameOf(title, 'playbook').replace(/ +/g, '-')}.md`, playbookMarkdown(playbook))
 
   return (
-    <article className="card playbooks-card" aria-label={title}>
+    <article className="card stack playbooks-card" aria-label={title}>
       <h3 dir="auto">{title}</h3>
       {task !== title && (
         <p className="line-clamp-2" dir="auto">

@@ -16,7 +16,7 @@ export function PlaybookDraftCard({ playbook, onEdit }: PlaybookDraftCardProps) 
   const { busy, run } = useWork()
 
   return (
-    <section className="card playbooks-card" data-tone="warn" aria-label={`Playbook draft: ${title}`}>
+    <section className="card stack playbooks-card" data-tone="warn" aria-label={`Playbook draft: ${title}`}>
       <strong>Playbook draft — approve to use it</strong>
       <h3 dir="auto">{title}</h3>
       {task !== title && <p dir="auto">{task}</p>}

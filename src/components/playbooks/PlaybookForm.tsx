@@ -35,7 +35,7 @@ export function PlaybookForm({ playbook, onClose }: { playbook: PlaybookEntry; o
   }
 
   return (
-    <form className="card playbooks-card" onSubmit={save}>
+    <form className="card stack playbooks-card" onSubmit={save}>
       <Field label="Title">
         <input {...text('title')} aria-label="Playbook title" autoFocus />
       </Field>

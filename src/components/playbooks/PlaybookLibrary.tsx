@@ -35,7 +35,7 @@ export function PlaybookLibrary() {
     )
 
   return (
-    <div className="playbooks">
+    <div className="stack playbooks">
       <p>
         Every workflow Brennic AI learns as a card. Run it in one click, or share it so your team stops
         repeating the same steps.

@@ -23,7 +23,7 @@ export function Contents({ report, actions }: { report: ResearchReportDetail; ac
   const section = sections.includes(chosen) ? chosen : (sections[0] ?? USUAL_SECTION)
   const isExpanding = actions.busy === 'expand'
   return (
-    <section className="card research-contents" aria-label="Contents">
+    <section className="card stack research-contents" aria-label="Contents">
       <h3>Contents</h3>
       <ul>
         {headings.map(({ level, title, index }) => (

@@ -53,7 +53,7 @@ export function Library({ question, actions, onQuestion, onOpen }: LibraryProps)
           {isStarting ? 'Starting…' : 'Start deep research'}
         </ActionButton>
       </div>
-      <p className="research-note">
+      <p className="note">
         You approve the plan before any research runs. Reports save here with numbered citations.
       </p>
       <ErrorLine text={error} />
@@ -66,7 +66,7 @@ export function Library({ question, actions, onQuestion, onOpen }: LibraryProps)
       {reports.map((run) => (
         <ReportCard key={run.id} run={run} actions={actions} onOpen={() => onOpen(run.id)} />
       ))}
-      <p className="research-note">
+      <p className="note">
         Every citation resolves to a dossier entry whose excerpt is shown in the reader.
         <br />
         Sources record when they were seen and published; Refresh creates a new version.
@@ -87,14 +87,14 @@ function ReportCard({
   const { name, status, sources, version, startedAt } = run
   const isBusy = !!actions.busy
   return (
-    <article className="card research-card" aria-label={`Report ${name}`}>
+    <article className="card stack research-card" aria-label={`Report ${name}`}>
       <header>
         <button type="button" className="link" dir="auto" aria-label={`Open report ${name}`} onClick={onOpen}>
           {name}
         </button>
         <Badge tone={TONES[status]}>{status}</Badge>
       </header>
-      <p className="research-note">
+      <p className="note">
         {countNoun(sources, 'source')} · {claimCount(run)} · version {version} · {formatLocalDate(startedAt)}
       </p>
       <Progress run={run} />

@@ -16,12 +16,12 @@ export function PlanApproval({ report, planned, actions }: PlanApprovalProps) {
   const [text, setText, forget] = useKeptState(`plan ${report.id} ${planned}`, planned)
   const isBusy = !!actions.busy
   return (
-    <section className="card research-plan" data-tone="warn" aria-label="Research plan approval">
+    <section className="card stack research-plan" data-tone="warn" aria-label="Research plan approval">
       <div>
         <h3 className="actions">
           <ListChecks /> Approve the research plan
         </h3>
-        <p className="research-note">
+        <p className="note">
           Nothing is researched until you approve. Edit the questions, then approve — or cancel.
         </p>
       </div>

@@ -8,13 +8,13 @@ export function Progress({ run: { status, stage, error, unanswered } }: { run: R
   if (status !== 'running') {
     if (!unanswered.length) return null
     return (
-      <p className="research-note text-warn" dir="auto">
+      <p className="note text-warn" dir="auto">
         Nothing was found for: {unanswered.join(' · ')}
       </p>
     )
   }
   return (
-    <p className="research-note actions" role="status">
+    <p className="note actions" role="status">
       <Spinner /> {stage || 'Working'}…
     </p>
   )

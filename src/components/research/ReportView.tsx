@@ -32,7 +32,7 @@ export function ReportView({ report, actions, onBack }: ReportViewProps) {
       <PanelHeader
         title={name}
         badge={
-          <p className="research-note research-facts">
+          <p className="note research-facts">
             {status} · version {version} · {countNoun(sources, 'source')} · {claimCount(report)}
           </p>
         }

@@ -20,7 +20,13 @@ export function SourceCard({ source, onClose }: { source: DossierEntry; onClose(
 
   const facts = { Seen: seenDate, Published: publishedDate, Status: status }
   return (
-    <div ref={card} className="float research-source" role="dialog" aria-label={`Source ${n}`} tabIndex={-1}>
+    <div
+      ref={card}
+      className="float stack research-source"
+      role="dialog"
+      aria-label={`Source ${n}`}
+      tabIndex={-1}
+    >
       <header>
         <h3>Source [{n}]</h3>
         <IconButton icon={X} label="Close source" onClick={onClose} />

@@ -87,7 +87,7 @@ export function Calendar({ view, shown, onView, onShow, onEdit }: CalendarProps)
           </FileButton>
         </div>
       </div>
-      <p className="schedules-note">
+      <p className="note">
         Events, reminders and scheduled runs together. Hatched chips overlap another run at the same time
         (both still run).
       </p>

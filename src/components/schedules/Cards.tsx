@@ -18,7 +18,7 @@ export function Cards<Item>({ of: items, empty, children: card }: CardsProps<Ite
   if (!items.length) return isLoaded && <p className="empty">{empty}</p>
   return (
     <>
-      <ul className="schedules-cards">{items.slice(0, drawn).map(card)}</ul>
+      <ul className="stack schedules-cards">{items.slice(0, drawn).map(card)}</ul>
       {items.length > drawn && (
         <ActionButton size="sm" variant="ghost" onClick={() => setDrawn(drawn + AT_A_TIME)}>
           Show more ({items.length - drawn})

@@ -42,7 +42,7 @@ function RunCard({ schedule, run }: { schedule: ScheduleRecord; run: ScheduleRun
   }
 
   return (
-    <li className="card">
+    <li className="card stack">
       <header>
         <h3>{title}</h3>
         <Badge tone={TONES[status]}>{status}</Badge>
@@ -56,12 +56,12 @@ function RunCard({ schedule, run }: { schedule: ScheduleRecord; run: ScheduleRun
           Open in chat
         </ActionButton>
       </header>
-      <p className="schedules-note">
+      <p className="note">
         {formatScheduleTime(at)}
         {durationMs !== undefined && ` · ${(durationMs / 1000).toFixed(1)}s`}
       </p>
-      {note && <p className="schedules-note">{note}</p>}
-      {error && <p className="schedules-note text-bad">{error}</p>}
+      {note && <p className="note">{note}</p>}
+      {error && <p className="note text-bad">{error}</p>}
     </li>
   )
 }

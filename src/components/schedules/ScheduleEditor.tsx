@@ -56,7 +56,7 @@ export function ScheduleEditor({ schedule, onClose }: EditorProps) {
   const { when } = form
   const hasDate = when === 'once' || when === 'days'
   return (
-    <form className="card schedules-editor" aria-label={heading} noValidate onSubmit={save}>
+    <form className="card stack schedules-editor" aria-label={heading} noValidate onSubmit={save}>
       <h3>{heading}</h3>
       <Field label="Title">
         <input autoFocus placeholder="e.g. Plan my day" {...control('title')} />

@@ -80,22 +80,20 @@ function ScheduleCard({ schedule, isOverlapping, onEdit }: CardProps) {
   )
 
   return (
-    <li className="card">
+    <li className="card stack">
       <header>
         <h3>{title}</h3>
         <Badge tone={KIND_LOOKS[kind].tone}>{KIND_LOOKS[kind].label}</Badge>
         {isPaused && <Badge tone="warn">Paused</Badge>}
         {isOverlapping && <Badge tone="warn">Overlaps another run</Badge>}
       </header>
-      <p className="schedules-note">
+      <p className="note">
         {status === 'done'
           ? 'Finished'
           : `Next run: ${event?.isAllDay ? next.split(', ')[0] : `${next} (${timezone})`}`}{' '}
         · {repeats(schedule)} · {runCount} runs
       </p>
-      {lastRun?.status === 'error' && (
-        <p className="schedules-note text-bad">Last run failed: {lastRun.error}</p>
-      )}
+      {lastRun?.status === 'error' && <p className="note text-bad">Last run failed: {lastRun.error}</p>}
       <div className="actions">
         {status !== 'done' && button(isPaused ? 'Resume' : 'Pause', 'default', pause)}
         {button('Run now', 'default', runNow)}

@@ -19,18 +19,18 @@ export function SheetAttachmentPreview({ attachment }: AttachmentProps) {
       <AttachmentChip attachment={attachment} />
       <div className="sheets-bar">
         {error && (
-          <span data-tone="bad" className="sheets-note" role="alert">
+          <span data-tone="bad" className="note" role="alert">
             {error}
           </span>
         )}
         {sheet && !isSheet && (
-          <span data-tone="warn" className="sheets-note">
+          <span data-tone="warn" className="note">
             {sheet.warnings.join(' ')}
           </span>
         )}
         {sheet && isSheet && (
           <>
-            <span className="sheets-note">
+            <span className="note">
               {counted(sheet.totalRows, 'row')} · {counted(sheet.columns.length, 'column')}
             </span>
             <ActionButton size="sm" variant="ghost" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>

@@ -29,7 +29,7 @@ export function SheetChart({ chart: { xLabel, yLabel, points } }: { chart: Chart
     <>
       <div className="sheets-bar justify-between">
         <Switcher label="Kind of chart" options={KINDS} value={kind} onChange={setKind} />
-        <span className="sheets-note">
+        <span className="note">
           {xLabel} → {yLabel} ({counted(points.length, 'point')})
         </span>
       </div>
@@ -67,7 +67,7 @@ export function SheetChart({ chart: { xLabel, yLabel, points } }: { chart: Chart
           {cutEnd(labels[labels.length - 1], MAX_LABEL)}
         </text>
       </svg>
-      <p className="sheets-note">
+      <p className="note">
         Axis labels show the first and last categories; values are the exact aggregated numbers from the sheet
         tool.
       </p>

@@ -44,7 +44,7 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
   }
 
   return (
-    <section className="card sheets-card" aria-label={`Sheet: ${filename}`}>
+    <section className="card stack sheets-card" aria-label={`Sheet: ${filename}`}>
       <header className="sheets-bar">
         <h3>{filename}</h3>
         <Badge>{counted(allRows, 'row')}</Badge>
@@ -80,7 +80,7 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
       </header>
       {warnings.length > 0 && (
         <div role="status">
-          <ul className="sheets-note sheets-warnings" data-tone="warn">
+          <ul className="note sheets-warnings" data-tone="warn">
             {warnings.map((warning) => (
               <li key={warning}>
                 <TriangleAlert /> {warning}
@@ -90,13 +90,13 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
         </div>
       )}
       {error && (
-        <p className="sheets-note" data-tone="bad" role="alert">
+        <p className="note" data-tone="bad" role="alert">
           {error}
         </p>
       )}
       {isChartShown && chart && <SheetChart chart={chart} />}
       {isChartShown && !chart && rows.length > 0 && (
-        <p className="sheets-note">No column after the first holds numbers to draw.</p>
+        <p className="note">No column after the first holds numbers to draw.</p>
       )}
       {rows.length ? (
         <SheetTable
@@ -119,7 +119,7 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
           >
             Previous
           </ActionButton>
-          <span className="sheets-note">
+          <span className="note">
             Page {page + 1} of {pages} · {withCommas(totalRows)} rows
           </span>
           <ActionButton

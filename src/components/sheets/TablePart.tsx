@@ -34,11 +34,11 @@ export const TablePart = memo(function TablePart({ data, fileId }: TablePartProp
   ))
 
   return (
-    <div className="card sheets-card sheets-plain">
+    <div className="card stack sheets-card sheets-plain">
       <header className="sheets-bar">
         {title && <h3>{title}</h3>}
         {typeof totalRows === 'number' && columns.length > 0 && (
-          <span className="sheets-note">
+          <span className="note">
             {shown.length < totalRows && `${shown.length} of `}
             {counted(totalRows, 'row')}
           </span>
@@ -59,7 +59,7 @@ export const TablePart = memo(function TablePart({ data, fileId }: TablePartProp
       {columns.length ? (
         <ScrollingTable label={title || 'Table'} head={head} rows={shown} isNumeric={isNumeric} />
       ) : Array.isArray(warnings) && warnings.length ? (
-        <p className="sheets-note" data-tone="warn">
+        <p className="note" data-tone="warn">
           {warnings.join(' ')}
         </p>
       ) : (

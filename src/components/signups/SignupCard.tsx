@@ -38,7 +38,7 @@ export function SignupCard({ item, isRemoving, onRemoving, onRemove, onStart }: 
 
   return (
     <article
-      className="card signups-card"
+      className="card stack signups-card"
       aria-label={`Sign-up for ${site}`}
       data-tone={isWorking ? 'accent' : undefined}
     >
@@ -48,8 +48,8 @@ export function SignupCard({ item, isRemoving, onRemoving, onRemove, onStart }: 
         </p>
         <Badge tone={signupStatusTones.get(status)}>{status}</Badge>
       </header>
-      {url && <p className="signups-note">{url}</p>}
-      {notes && <p className="signups-note">{notes}</p>}
+      {url && <p className="note">{url}</p>}
+      {notes && <p className="note">{notes}</p>}
       {statusNote && <p>{statusNote}</p>}
       {needs.length > 0 && (
         <fieldset className="actions" aria-label={`Needs for ${site}`}>

@@ -40,7 +40,7 @@ export function SignupForm({ isOpen, onSave, onClose }: SignupFormProps) {
   }
 
   return (
-    <form className="card signups-form" aria-label="New site" onSubmit={save}>
+    <form className="card stack signups-form" aria-label="New site" onSubmit={save}>
       <Field label="Site">
         <input {...text('site')} placeholder="e.g. Example Permits" autoFocus />
       </Field>

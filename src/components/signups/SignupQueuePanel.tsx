@@ -41,11 +41,11 @@ export function SignupQueuePanel() {
   }
 
   return (
-    <section className="signups-queue" aria-label="Sign-up queue">
+    <section className="stack signups-queue" aria-label="Sign-up queue">
       <header>
         <div>
           <h2>Sign-up queue</h2>
-          <p className="signups-note">sites that need an account</p>
+          <p className="note">sites that need an account</p>
         </div>
         <ActionButton
           ref={addButton}

@@ -19,7 +19,7 @@ export function StoryPlayer({ part: { storyId } }: PartProps<StoryPart>) {
   const { story, failure } = useStory(storyId)
   if (story) return <StoryCard story={story} failure={failure} />
   return (
-    <p className="stories-note" role="status">
+    <p className="note" role="status">
       {failure ? `This story could not be loaded: ${failure}` : 'Loading story…'}
     </p>
   )
@@ -61,17 +61,17 @@ function StoryCard({ story, failure }: { story: Story; failure: string }) {
   const share = scenesMade(story) / (scenes.length || 1)
   const hasScript = scenes.length > 0
   return (
-    <figure className="card stories-card" aria-label={`Story video: ${title}`}>
+    <figure className="card stack stories-card" aria-label={`Story video: ${title}`}>
       <figcaption>
         <h3 dir="auto">{title}</h3>
-        <span className="stories-note" role="status">
+        <span className="note" role="status">
           {status === 'running' && <Spinner size={12} />}
           {statusText(story)}
         </span>
       </figcaption>
-      {note && <p className="stories-note">{note}</p>}
+      {note && <p className="note">{note}</p>}
       {warning && (
-        <p className="stories-note stories-warning" role="alert">
+        <p className="note stories-warning" role="alert">
           <TriangleAlert />
           {warning}
         </p>
@@ -99,7 +99,7 @@ function StoryCard({ story, failure }: { story: Story; failure: string }) {
             {isJoining && <Spinner />}
             {isJoining ? 'Assembling… (real-time)' : 'Assemble video'}
           </ActionButton>
-          <span className="stories-note">
+          <span className="note">
             Assembly is real-time in the browser; scene downloads stay available if you skip it.
           </span>
         </div>

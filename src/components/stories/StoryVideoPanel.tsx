@@ -59,11 +59,11 @@ export function StoryVideoPanel() {
   }
 
   return (
-    <form className="stories-panel" aria-label="Story video" onSubmit={start} onKeyDown={closeOnEscape}>
+    <form className="stack stories-panel" aria-label="Story video" onSubmit={start} onKeyDown={closeOnEscape}>
       <header>
         <div>
           <h2>Story video</h2>
-          <p className="stories-note">
+          <p className="note">
             Type or dictate an idea. Brennic AI writes the script, makes each scene, narrates it in your
             voice, and assembles one captioned video in chat.
           </p>
@@ -90,8 +90,7 @@ export function StoryVideoPanel() {
           onChange={() => change({ fromChat: !wish.fromChat })}
         />
         <span>
-          From this chat{' '}
-          <span className="stories-note">(use the last answer in this chat as the script)</span>
+          From this chat <span className="note">(use the last answer in this chat as the script)</span>
         </span>
       </label>
       <div className="stories-row">
@@ -121,7 +120,7 @@ export function StoryVideoPanel() {
           {busy && <Spinner />}
           {busy ? 'Starting…' : 'Make story video'}
         </ActionButton>
-        <span className="stories-note">Any single scene can be remade without redoing the rest.</span>
+        <span className="note">Any single scene can be remade without redoing the rest.</span>
       </div>
     </form>
   )

@@ -49,12 +49,12 @@ function Scene({ story, scene }: { story: Story; scene: StoryScene }) {
       <h4>
         Scene {number}: <bdi>{heading}</bdi>
       </h4>
-      <p className="stories-note stories-narration" title={narration} dir="auto">
+      <p className="note stories-narration" title={narration} dir="auto">
         “{narration}”
       </p>
       {/* The story's note stands above already. */}
       {error && !story.note.includes(error) && (
-        <p className="stories-note stories-error" title={error}>
+        <p className="note stories-error" title={error}>
           {error}
         </p>
       )}

@@ -31,7 +31,7 @@ interface CardProps {
 export function TutorMasteryCard({ track, isFolded, onFold, onClose }: CardProps) {
   const { title, status, level, deadline } = track
   return (
-    <section className="tutor-card" aria-label={`Tutor: ${title}`}>
+    <section className="stack tutor-card" aria-label={`Tutor: ${title}`}>
       <header>
         <h3>
           <button type="button" aria-expanded={!isFolded} onClick={() => onFold(!isFolded)}>
@@ -41,7 +41,7 @@ export function TutorMasteryCard({ track, isFolded, onFold, onClose }: CardProps
         </h3>
         <Badge>{status}</Badge>
         <Badge>{level}</Badge>
-        {deadline && <span className="text-muted text-note">by {deadline}</span>}
+        {deadline && <span className="note">by {deadline}</span>}
         <ActionButton size="sm" variant="ghost" className="ms-auto" onClick={() => toastFailure(end(track))}>
           End track
         </ActionButton>
@@ -79,7 +79,7 @@ function Progress({ track: { title, goal, concepts, lessonPlan, updatedAt } }: {
         })}
         {!concepts.length && <p className="text-muted">No concepts yet — quiz to build them.</p>}
       </fieldset>
-      <p className="text-muted text-note">{`Due today (${due.length})${due.length ? `: ${due.join(', ')}` : ''}`}</p>
+      <p className="note">{`Due today (${due.length})${due.length ? `: ${due.join(', ')}` : ''}`}</p>
       {lessonPlan.length > 0 && (
         <ol className="tutor-plan">
           {lessonPlan.slice(0, STEPS_SHOWN).map((step, index) => (

@@ -42,14 +42,12 @@ export function TutorPanel() {
     box.current?.focus()
   }
   return (
-    <fieldset className="tutor-panel" aria-label="Tutor">
+    <fieldset className="stack tutor-panel" aria-label="Tutor">
       {!(track && isFolded) && <GoalForm>{!track && <TutorRequests />}</GoalForm>}
       {track ? (
         <TutorMasteryCard key={track.id} track={track} isFolded={isFolded} onFold={choose} onClose={close} />
       ) : (
-        <p className="text-muted text-note">
-          Set a goal and Start — the tutor will ask one question or hint at a time.
-        </p>
+        <p className="note">Set a goal and Start — the tutor will ask one question or hint at a time.</p>
       )}
     </fieldset>
   )

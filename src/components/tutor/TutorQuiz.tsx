@@ -92,7 +92,7 @@ export function TutorQuiz({ track: { id, concepts } }: { track: TutorTrack }) {
   }
 
   return (
-    <div className="tutor-quiz" ref={root}>
+    <div className="stack tutor-quiz" ref={root}>
       <div className="tutor-help">
         <ActionButton
           size="sm"

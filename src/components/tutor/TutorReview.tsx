@@ -47,9 +47,7 @@ function Tracks() {
         </button>
       </h2>
       {isExpanded && (
-        <p className="wrap-anywhere px-2 pb-1 text-muted text-note">
-          {names.join(', ') || 'Nothing is due today.'}
-        </p>
+        <p className="wrap-anywhere px-2 pb-1 note">{names.join(', ') || 'Nothing is due today.'}</p>
       )}
       {(showsAll ? listed : current).map((track) => (
         <TrackRow

@@ -130,9 +130,7 @@ export function BrenvaultCard() {
       }
     >
       {!installed && <p>To use it, clone the vault's repository into that folder.</p>}
-      {names.length > 0 && (
-        <p className="font-mono text-muted text-note wrap-anywhere">{names.join(' · ')}</p>
-      )}
+      {names.length > 0 && <p className="font-mono note wrap-anywhere">{names.join(' · ')}</p>}
       {offered.length > 0 && (
         <div className="actions">
           {offered.map((id) => (

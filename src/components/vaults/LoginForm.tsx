@@ -65,7 +65,7 @@ export function LoginForm({ login, busy, onSave, onCancel }: LoginFormProps) {
 
   return (
     <form
-      className="vaults-form"
+      className="stack gap-3"
       aria-label={login ? `Edit ${login.label}` : 'Add a credential'}
       onSubmit={async () => {
         if (await onSave(form)) forget()

@@ -40,7 +40,7 @@ export function LoginRow({ login, isLast, isBusy, isConfirming, ...on }: LoginRo
     </ActionButton>
   )
   return (
-    <div className="vaults-login">
+    <div className="stack vaults-login">
       <header>
         <h5>{label}</h5>
         {isDefault && <Badge tone="accent">Default</Badge>}

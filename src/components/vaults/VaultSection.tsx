@@ -117,11 +117,11 @@ export function VaultSection() {
         <p className="empty">No logins saved yet. Click Add credential to save one.</p>
       )}
       {groups?.map(({ service, entries }) => (
-        <div key={service.toLowerCase()} className="vaults-group">
+        <div key={service.toLowerCase()} className="stack vaults-group">
           <h4>
             {service} <span>({countNoun(entries.length, 'login')})</span>
           </h4>
-          <ul>
+          <ul className="stack">
             {entries.map((login) => (
               <li key={login.id} className="card">
                 {form?.id === login.id ? formOf(login) : rowOf(login, login === entries.at(-1))}

@@ -31,7 +31,7 @@ export function VerificationCard({ verificationId, chatId }: { verificationId: s
   const run = useVerification(verificationId)
   if (!run) {
     return (
-      <p className="actions text-note text-muted" role="status">
+      <p className="actions note" role="status">
         <Spinner /> Loading verification…
       </p>
     )
@@ -39,11 +39,14 @@ export function VerificationCard({ verificationId, chatId }: { verificationId: s
   const { status, summary, claims, error } = run
   const isLive = !hasEnded(run)
   return (
-    <section className="card verification" aria-label="Answer verification">
-      <header>
+    <section className="card stack verification" aria-label="Answer verification">
+      <header className="actions justify-between">
         <div>
-          <h3>Verification</h3> <span role="status">{stageText(run)}</span>
-          <p>{summaryText(summary)}</p>
+          <h3>Verification</h3>{' '}
+          <span className="note" role="status">
+            {stageText(run)}
+          </span>
+          <p className="note">{summaryText(summary)}</p>
         </div>
         {isLive && <StopButton id={run.id} />}
         {status === 'done' && summary.contradicted > 0 && <FixButton run={run} chatId={chatId} />}
@@ -56,9 +59,9 @@ export function VerificationCard({ verificationId, chatId }: { verificationId: s
         />
       )}
       {status === 'failed' && <ErrorLine text={`Verification failed: ${error || 'unknown error'}`} />}
-      {status === 'stopped' && <p>Verification stopped.</p>}
+      {status === 'stopped' && <p className="note">Verification stopped.</p>}
       {!!claims?.length && <ClaimList claims={claims} isLive={isLive} />}
-      {!claims?.length && status === 'done' && <p>No checkable claims in this answer.</p>}
+      {!claims?.length && status === 'done' && <p className="note">No checkable claims in this answer.</p>}
     </section>
   )
 }

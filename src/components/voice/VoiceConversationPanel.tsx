@@ -80,11 +80,9 @@ export function VoiceConversationPanel() {
           {error}
         </p>
       )}
-      {NOTES[mode] && <p className="voice-note">{NOTES[mode]}</p>}
+      {NOTES[mode] && <p className="note">{NOTES[mode]}</p>}
       {/* The browser lists its voices late: by the first reply it has them. */}
-      {lastAssistant && !globalThis.speechSynthesis?.getVoices().length && (
-        <p className="voice-note">{NO_VOICE}</p>
-      )}
+      {lastAssistant && !globalThis.speechSynthesis?.getVoices().length && <p className="note">{NO_VOICE}</p>}
       <div className="voice-buttons">
         <ActionButton ref={startButton} size="sm" variant={isRunning ? 'ghost' : 'primary'} onClick={start}>
           Start voice conversation
@@ -98,7 +96,7 @@ export function VoiceConversationPanel() {
           Stop voice conversation
         </ActionButton>
       </div>
-      <p className="voice-note">
+      <p className="note">
         Say "stop" to stop an answer, "repeat that" to hear it again, "stop listening" to leave, or "new chat"
         for a fresh chat. Talk over a reply to interrupt it.
       </p>

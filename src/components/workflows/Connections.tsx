@@ -10,7 +10,9 @@ export function Connections({ nodes, edges }: Graph) {
         const text = `${labelOf(from)} → ${labelOf(to)}`
         return (
           <li key={id}>
-            <span dir="ltr">{text}</span>
+            <span className="me-auto truncate" dir="ltr">
+              {text}
+            </span>
             <ActionButton
               size="sm"
               variant="ghost"

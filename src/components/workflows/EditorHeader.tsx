@@ -51,9 +51,7 @@ export function EditorHeader({ draft, saved, isList, onSwitch, onSelect }: Edito
       />
       <input {...textInput(draft.name, rename)} aria-label="Workflow name" dir="auto" maxLength={MAX_LABEL} />
       {isChanged && (
-        <p className="workflows-note">
-          Unsaved changes: Run {savesFirst ? 'saves them first' : 'leaves them out'}.
-        </p>
+        <p className="note">Unsaved changes: Run {savesFirst ? 'saves them first' : 'leaves them out'}.</p>
       )}
       <div className="actions">
         <IconButton

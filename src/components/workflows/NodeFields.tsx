@@ -126,7 +126,7 @@ function Prompt({ graph, node }: NodeProps) {
           }}
         />
       </Field>
-      <div className="workflows-chips workflows-note">
+      <div className="workflows-chips note">
         {earlier.size ? 'Insert the result of' : 'Connect a node into this one to insert its result.'}
         {graph.nodes
           .filter(({ id }) => earlier.has(id))

@@ -29,9 +29,9 @@ export const RunHistory = memo(function RunHistory() {
   const runs = useAppStore((state) => state.workflowRuns)
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls
-    <section className="workflows-runs" aria-label="Run history" tabIndex={0}>
+    <section className="stack workflows-runs" aria-label="Run history" tabIndex={0}>
       <h3>Runs</h3>
-      {!runs.length && <p className="workflows-note">No runs yet. Press Run to execute this pipeline.</p>}
+      {!runs.length && <p className="note">No runs yet. Press Run to execute this pipeline.</p>}
       {runs.map((run) => (
         <Run key={run.id} run={run} />
       ))}
@@ -45,10 +45,10 @@ function Run({ run }: { run: WorkflowRun }) {
     run.nodes[id].output ? `${label}:\n${run.nodes[id].output}` : [],
   )
   return (
-    <article className="workflows-run">
+    <article className="stack workflows-run">
       <header>
         <Badge tone={RUN_TONES[run.status]}>{run.status}</Badge>
-        <time className="workflows-note">{formatLocalDateTime(run.createdAt)}</time>
+        <time className="note">{formatLocalDateTime(run.createdAt)}</time>
       </header>
       <ul>
         {nodes.map((node) => (

@@ -22,7 +22,7 @@ export function StepList({
       <ol>
         {nodes.map((node, index) => (
           <li key={node.id}>
-            <span className="workflows-note">{index + 1}.</span>
+            <span className="note">{index + 1}.</span>
             <button
               type="button"
               className="row"
@@ -54,7 +54,7 @@ export function StepList({
           </li>
         ))}
       </ol>
-      <div className="workflows-joins">
+      <div className="stack workflows-joins">
         <div>
           <Select
             label="Add step"
@@ -72,7 +72,7 @@ export function StepList({
             onChange={(id) => firstStep && addEdge(id, firstStep.id)}
           />
         </div>
-        <p className="workflows-note">
+        <p className="note">
           Connect makes an edge to the first non-trigger step; order the steps with Up/Down, then Save.
         </p>
         <Connections nodes={nodes} edges={edges} />

@@ -41,7 +41,7 @@ export function WorkflowEditor({ draft, saved }: { draft: WorkflowDraft; saved: 
 
 function Palette({ onAdd }: { onAdd(type: NodeType): void }) {
   return (
-    <section className="workflows-palette" aria-label="Node palette">
+    <section className="stack workflows-palette" aria-label="Node palette">
       <div>
         {WORKFLOW_NODE_TYPES.map((type) => (
           <ActionButton
@@ -54,7 +54,7 @@ function Palette({ onAdd }: { onAdd(type: NodeType): void }) {
           </ActionButton>
         ))}
       </div>
-      <p className="workflows-note">
+      <p className="note">
         In prompts use <code>{referenceTo('nodeId')}</code> to pass a node's result forward.
       </p>
     </section>

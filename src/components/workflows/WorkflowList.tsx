@@ -35,7 +35,7 @@ export function WorkflowList() {
           </ActionButton>
         }
       />
-      <section className="card workflows-templates">
+      <section className="card stack">
         <h3>Templates</h3>
         <div className="actions">
           {Object.entries(workflowTemplates).map(([name, steps]) => (

@@ -62,9 +62,9 @@ export function AgentDetail({ agent }: { agent: Agent }) {
         nameOf={(word) => `${word} tab`}
       />
       <div key={tab} className="agents-body" role="tabpanel" aria-label={tab} data-selection-scope="agent">
-        <div ref={content} className="agents-detail">
+        <div ref={content} className="stack agents-detail">
           {tab === 'Transcript' && (
-            <div className="card agents-transcript">
+            <div className="card stack agents-transcript">
               <MessageParts
                 parts={parts}
                 live={isLive}
@@ -90,7 +90,7 @@ export function AgentDetail({ agent }: { agent: Agent }) {
             </ActionButton>
           )}
           {status === 'done' && result && (
-            <section ref={report} className="card agents-report">
+            <section ref={report} className="card stack agents-report">
               <header>
                 <h3>Final report</h3>
                 <IconButton icon={Copy} label="Copy report" onClick={() => copyReport(result)} />
@@ -148,7 +148,7 @@ function StopOrRemove({ id, isLive }: { id: string; isLive: boolean }) {
 
 function Export({ id }: { id: string }) {
   return (
-    <div className="card agents-card justify-items-start">
+    <div className="card stack agents-card justify-items-start">
       <p>
         Download a redacted trace of this agent for debugging. Password, vault and token values are never
         included.

@@ -31,7 +31,7 @@ export function AgentFacts({ agent }: { agent: Agent }) {
   }
 
   return (
-    <p className="agents-note agents-subline">
+    <p className="note agents-subline">
       {facts}
       <br />
       {countNoun(checkpoints.length, 'checkpoint')} ·{' '}

@@ -48,13 +48,13 @@ export function AgentTraceTimeline({ agent, onHighlight }: AgentTraceTimelinePro
       <p className="empty">{isLive ? 'Timeline builds as the agent works.' : 'No timeline steps yet.'}</p>
     )
   return (
-    <section className="card agents-card">
-      <p className="agents-note">
+    <section className="card stack agents-card">
+      <p className="note">
         {isLive && <span className="block">Running — the timeline grows as the agent works. </span>}
         Total {trace.durationMs} ms · {trace.spans.length} steps · {trace.totalTokens} tokens · $
         {trace.totalCost.toFixed(4)}
       </p>
-      <fieldset className="agents-filters" aria-label="Timeline filters">
+      <fieldset className="stack" aria-label="Timeline filters">
         <div className="agents-chips">
           <Chips
             options={Object.keys(traceFilters) as TraceFilter[]}
@@ -89,7 +89,7 @@ export function AgentTraceTimeline({ agent, onHighlight }: AgentTraceTimelinePro
         </button>
       )}
       {current && (
-        <p className="agents-note">
+        <p className="note">
           Now: {current.label} — {current.status}, {current.durationMs} ms
         </p>
       )}
@@ -126,7 +126,7 @@ function SpanRow({ span, trace, isCurrent, onPress }: SpanRowProps) {
       onClick={onPress}
     >
       <span className="truncate">{label}</span>
-      <small className="agents-note">
+      <small className="note">
         {tone ? <Badge tone={tone}>{status}</Badge> : `${status} ·`} {durationMs} ms{estimated && ' (est.)'}
       </small>
       <span className="meter" data-tone={barTone(span)}>

@@ -48,7 +48,7 @@ export function ReplayControls({ cursor, count, onMove }: ReplayControlsProps) {
         value={cursor}
         onChange={({ target }) => onMove(target.valueAsNumber)}
       />
-      <span className="agents-note">
+      <span className="note">
         {count && cursor + 1} of {count}
       </span>
     </fieldset>

@@ -58,7 +58,7 @@ export const Steering = memo(function Steering({ swarmId, isLive, failed, takesM
   const toggle = () => setOpen(!isOpen)
   if (!takesMore && !isLive && !paused) return null
   return (
-    <section className="agents-steering">
+    <section className="stack agents-steering">
       <header className="actions">
         <button type="button" className="agents-step" aria-expanded={!!isOpen} onClick={toggle}>
           <SlidersHorizontal /> Steer this swarm
@@ -72,7 +72,7 @@ export const Steering = memo(function Steering({ swarmId, isLive, failed, takesM
         </button>
       </header>
       {isFinished && (
-        <p className="agents-note">
+        <p className="note">
           This swarm is finished, so steering is closed. Use Reconcile to combine the reports again.
         </p>
       )}
@@ -89,7 +89,7 @@ export const Steering = memo(function Steering({ swarmId, isLive, failed, takesM
             send={(note) => steer('steer', { note: note.trim() })}
           />
           {!isLive && !paused && (
-            <p className="agents-note">No agents are running right now, so a note would go nowhere.</p>
+            <p className="note">No agents are running right now, so a note would go nowhere.</p>
           )}
           {takesMore && (
             <SendLine
@@ -177,7 +177,7 @@ function Instructions({ saved = '', disabled, steer }: { saved?: string; disable
 
 function Log({ activity }: { activity: SwarmActivity[] }) {
   return (
-    <ul className="agents-note">
+    <ul className="note">
       {activity
         .slice(-LOGGED)
         .reverse()

@@ -58,7 +58,7 @@ export const SwarmCard = memo(function SwarmCard({ swarmId, members }: SwarmCard
   }
   const showsRows = isUnfolded && view === 'list'
   return (
-    <article className="card agents-card" data-tone={isLive ? 'accent' : undefined}>
+    <article className="card stack agents-card" data-tone={isLive ? 'accent' : undefined}>
       <header>
         <SwarmPresenceOrb workers={workers} counts={counts} />
         <h3 title={name}>
@@ -122,7 +122,7 @@ function Facts({ swarmId, members, swarm }: SwarmCardProps & { swarm: Swarm }) {
   useNow(isLive, ESTIMATE_EVERY)
   const checkpoints = members.reduce((sum, agent) => sum + (agent.checkpoints?.length ?? 0), 0)
   return (
-    <p className="agents-note">
+    <p className="note">
       {factsLine(
         countNoun(workers.length, 'agent'),
         `${counts.running} working`,

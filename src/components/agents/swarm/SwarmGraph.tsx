@@ -49,7 +49,7 @@ export function SwarmGraph(props: SwarmGraphProps) {
   const zoomBy = (factor: number) => () => setZoom(clampTo(zoom * factor, ZOOM))
 
   return (
-    <section className="agents-graph" aria-label={`Swarm graph for ${props.swarmName}`}>
+    <section className="stack mt-1 agents-graph" aria-label={`Swarm graph for ${props.swarmName}`}>
       <div className="agents-bar" data-steps>
         <SearchBox
           label="Search graph nodes"
@@ -73,7 +73,7 @@ export function SwarmGraph(props: SwarmGraphProps) {
             />
           ))}
         </div>
-        <p className="agents-note">
+        <p className="note">
           Goal → areas → workers → merge → final
           {area && (
             <span className="block">

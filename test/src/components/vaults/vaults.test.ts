@@ -22,7 +22,9 @@ test('logins are added, ordered, changed and removed, and no password comes back
   await page.keyboard.press('Escape')
   await press(page, 'Settings')
   await pressText(page, 'Add credential')
-  const typed = await page.$$eval('.vaults-form input', (all) => all.map(({ value }) => value).join())
+  const typed = await page.$$eval(`${named('Add a credential')} input`, (all) =>
+    all.map(({ value }) => value).join(),
+  )
   expect(typed).toBe(' gmail ,Work,,,,,')
   expect(await page.$('button:disabled::-p-text(Save credential)')).not.toBeNull()
   await page.focus(named('Password'))
