@@ -8,8 +8,6 @@ export const PROFILE_RATE = 24_000
 export const WAV_HEADER = 44
 export const SAMPLE_BYTES = 2
 const FULL_SCALE = 32_767
-/** More bytes than this do not fit into the arguments of one call. */
-const SLICE = 32_768
 
 /** The root mean square. */
 export const loudness = (samples: Float32Array): number =>
@@ -44,8 +42,5 @@ export function encodeWavBase64(samples: Float32Array, sourceRate: number, targe
     for (let at = from; at < to; at++) sum += samples[at] ?? 0
     data.setInt16(index * SAMPLE_BYTES, clamp(sum / (to - from), -1, 1) * FULL_SCALE, true)
   }
-  let text = ''
-  for (let at = 0; at < bytes.length; at += SLICE)
-    text += Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + SLICE))
-  return btoa(text)
+  return bytes.toBase64()
 }
