@@ -61,14 +61,15 @@ interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange' | 'value
   options: Option[]
   /** The select's accessible name; inside a `Field` the field's label is enough. */
   label?: string
+  /** The class of one that is no field. */
+  look?: string
 }
 
-export function Select({ value, onChange, options, label, className = '', ...rest }: SelectProps) {
+export function Select({ onChange, options, label, look, className = '', ...rest }: SelectProps) {
   return (
     <select
-      className={`${inputClass} ${className}`}
+      className={`${look ?? inputClass} ${className}`}
       aria-label={label}
-      value={value}
       onChange={(event) => onChange(event.target.value)}
       {...rest}
     >
