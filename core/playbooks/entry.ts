@@ -1,7 +1,7 @@
 import { uid } from '../../common/ids.ts'
 import type { PlaybookEntry, PlaybookInput, Sharing } from '../../common/playbooks/playbook.ts'
 import { isRecord } from '../../common/records.ts'
-import { asText, cleanLine, splitAt } from '../../common/text.ts'
+import { asText, cleanLine } from '../../common/text.ts'
 
 const MAX_TITLE = 120
 const MAX_TASK = 300
@@ -83,28 +83,5 @@ export function makeEntry(
     uses: replaced?.uses ?? 0,
     lastUsedAt: replaced?.lastUsedAt ?? null,
     version: (replaced?.version ?? 0) + 1,
-  }
-}
-
-/** Older files lack some fields. */
-export function completeEntry(stored: Partial<PlaybookEntry> & { id: string }): PlaybookEntry {
-  const list = (value: unknown) => (Array.isArray(value) ? splitAt('\n', value) : [])
-  const title = trimmed(stored.title)
-  const createdAt = stored.createdAt ?? Date.now()
-  return {
-    ...stored,
-    title,
-    task: trimmed(stored.task) || title,
-    keywords: list(stored.keywords).map((word) => word.toLowerCase()),
-    steps: list(stored.steps),
-    pc: trimmed(stored.pc, MAX_PC) || null,
-    notes: trimmed(stored.notes, MAX_NOTES),
-    owner: stored.owner ? String(stored.owner) : null,
-    sharing: stored.sharing === 'org' ? 'org' : 'private',
-    createdAt,
-    updatedAt: stored.updatedAt ?? createdAt,
-    uses: stored.uses ?? 0,
-    lastUsedAt: stored.lastUsedAt ?? null,
-    version: stored.version ?? 1,
   }
 }

@@ -4,9 +4,10 @@ import { memberIn } from '../../common/owners.ts'
 import type { PlaybookEntry, PlaybookInput } from '../../common/playbooks/playbook.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, listFile, noteUse } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
 import { TEXT, TIMES } from '../store/forms.ts'
 import { Removed } from '../store/removed.ts'
-import { checkedSharing, cleanContent, completeEntry, makeEntry } from './entry.ts'
+import { checkedSharing, cleanContent, makeEntry } from './entry.ts'
 import { matchPlaybooks, searchPlaybooks } from './matching.ts'
 import { playbookBlock } from './prompt.ts'
 
@@ -34,7 +35,10 @@ const STORED = {
   steps: [''],
   pc: null,
   notes: '',
+  owner: null,
+  sharing: 'private',
   uses: 0,
+  lastUsedAt: maybe(0),
   version: 1,
   ...TIMES,
 }
@@ -189,7 +193,8 @@ export class Playbooks {
   }
 
   #read(): PlaybookEntry[] {
-    return this.#file.read().map(completeEntry)
+    // Older files lack some tasks.
+    return this.#file.read().map((entry) => ({ ...entry, task: entry.task || entry.title }))
   }
 
   #write(entries: PlaybookEntry[]): void {
