@@ -1,10 +1,10 @@
 import type { Agent } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
-import type { Checkpoint } from '../../common/chats/chats.ts'
 import type { MessagePart, ToolPart } from '../../common/chats/messages.ts'
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
 import { checkpointText } from '../context/checkpoints.ts'
+import { answerToMessages } from '../context/history.ts'
 import { localTime } from '../context/question.ts'
 import { ownNote } from '../models/origins.ts'
 import { userContent } from '../uploads/attachments.ts'
@@ -28,36 +28,30 @@ export function withTime({ store }: App, { parentChatId }: Agent, text: string, 
 export async function conversationOf(app: App, agent: Agent, info: ModelInfo): Promise<ModelMessage[]> {
   const task = withTime(app, agent, agent.task, agent.startedAt ?? undefined)
   const content = await userContent(app.store, task, agent.attachments, info)
-  return [{ role: 'user', content }, ...resumeTail(agent.parts, agent.checkpoints)]
+  return [{ role: 'user', content }, ...resumeTail(agent, info)]
 }
 
-/** The messages behind the task. Every call has exactly one result, and the last word is the user's. */
-function resumeTail(parts: MessagePart[], checkpoints: Checkpoint[] = []): ModelMessage[] {
-  const checkpoint = checkpoints.at(-1)
+/** The messages behind the task. The last word is the user's. */
+function resumeTail({ id, model, createdAt, parts, checkpoints }: Agent, info: ModelInfo): ModelMessage[] {
+  const checkpoint = checkpoints?.at(-1)
   const messages = checkpoint ? [ownNote(`${CHECKPOINT_HEAD}\n${checkpointText(checkpoint)}`)] : []
-  let answer: ModelMessage | undefined
-  const openAnswer = () => {
-    if (!answer) messages.push((answer = { role: 'assistant', content: '' }))
-    return answer
+  let said: MessagePart[] = []
+  const endAnswer = () => {
+    const answer = { id, role: 'assistant', model, createdAt, parts: said, status: 'done' } as const
+    messages.push(...answerToMessages(answer, info))
+    said = []
   }
 
   for (const part of parts.slice(1)) {
-    if (part.type === 'user') {
-      answer = undefined
-      // The task must stay the turn that trimming spares.
-      messages.push(part.text === RESUME_NOTE ? ownNote(part.text) : { role: 'user', content: part.text })
-    } else if (part.type === 'text' && part.text) {
-      if (answer?.tool_calls) answer = undefined
-      openAnswer().content += part.text
-    } else if (part.type === 'tool' && !part.external) {
-      const call = { name: part.name, arguments: JSON.stringify(part.args ?? {}) }
-      ;(openAnswer().tool_calls ??= []).push({ id: part.id, type: 'function', function: call })
-      messages.push({ role: 'tool', tool_call_id: part.id, content: resultOf(part) })
-    } else if (part.type === 'model' && answer?.tool_calls) {
-      // The calls that follow belong to another answer, and some servers give them the same ids.
-      answer = undefined
-    }
+    // Steps are the last of an answer, and some servers give those of the next the same ids.
+    if (part.type === 'user' || (part.type !== 'tool' && said.at(-1)?.type === 'tool')) endAnswer()
+    if (part.type === 'tool') {
+      if (!part.external) said.push({ ...part, result: resultOf(part) })
+    } else if (part.type !== 'user') said.push(part)
+    // The task must stay the turn that trimming spares.
+    else messages.push(part.text === RESUME_NOTE ? ownNote(part.text) : { role: 'user', content: part.text })
   }
+  endAnswer()
   if (messages.length && messages.at(-1)!.role !== 'user') messages.push(ownNote(RESUME_NOTE))
   return messages
 }
