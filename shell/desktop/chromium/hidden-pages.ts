@@ -1,12 +1,10 @@
 import { withTimeout } from '../../../common/time.ts'
 import type { HiddenPage, HiddenPageOptions } from '../desktop.ts'
-import type { EngineOptions } from './engine.ts'
-import { keptEngine } from './kept-engine.ts'
+import { type EngineOptions, startEngine } from './engine.ts'
+import { KeptEngine } from './kept-engine.ts'
 import { dropLinksToPrograms, NO_OTHER_PROGRAMS } from './other-programs.ts'
 import type { Connection, Session } from './protocol.ts'
 
-/** An engine without pages is worth its memory for so long. */
-const REST = 60_000
 const ORDERS_PATIENCE = 15_000
 /** For pictures and the like, once the page itself is there. Many a page has one that never comes. */
 const PICTURES_PATIENCE = 5000
@@ -39,30 +37,26 @@ interface HiddenPages {
   end(): Promise<void>
 }
 
-/** Pages that are never on a screen: an engine of their own keeps them, and ends when it has had none for a while. */
+/** Pages that are never on a screen: an engine of their own keeps them. */
 export function hiddenPages(options: EngineOptions): HiddenPages {
   let shared = ''
-  let open = 0
-  let rest: NodeJS.Timeout | undefined
+  const engine = new KeptEngine()
 
   const switches = [...SWITCHES, ...options.switches]
-  const engine = keptEngine({ ...options, switches, preferences: NO_OTHER_PROGRAMS }, async (connection) => {
+  async function start() {
+    const started = await startEngine({ ...options, switches, preferences: NO_OTHER_PROGRAMS })
+    const { connection } = started
     connection.on('Target.targetCreated', ({ targetInfo: { targetId, openerId } }) => {
       if (openerId) connection.send('Target.closeTarget', { targetId }).catch(() => {})
     })
     await connection.send('Target.setDiscoverTargets', { discover: true })
     await dropLinksToPrograms(connection)
     shared = await createContext(connection)
-  })
-
-  const count = (change: number) => {
-    open += change
-    clearTimeout(rest)
-    if (!open) rest = setTimeout(engine.end, REST).unref()
+    return started
   }
 
   async function openCounted(options: HiddenPageOptions): Promise<HiddenPage> {
-    const { connection } = await engine.running()
+    const { connection } = await engine.running(start)
     if (!options.proxy) return openPage(connection, shared, options)
     // Whoever brings a proxy is somebody else: a context of its own shares no cookies.
     const browserContextId = await createContext(connection, options.proxy)
@@ -77,14 +71,14 @@ export function hiddenPages(options: EngineOptions): HiddenPages {
   }
 
   return {
-    end: engine.end,
+    end: () => engine.end(),
     async open(options) {
-      count(1)
+      engine.count(1)
       try {
         const page = await openCounted(options)
-        return { ...page, close: () => page.close().finally(() => count(-1)) }
+        return { ...page, close: () => page.close().finally(() => engine.count(-1)) }
       } catch (error) {
-        count(-1)
+        engine.count(-1)
         throw error
       }
     },

@@ -1,31 +1,37 @@
-import { type Engine, type EngineOptions, startEngine } from './engine.ts'
-import type { Connection } from './protocol.ts'
+import { Limiter } from '../../../common/limits.ts'
+import type { Engine } from './engine.ts'
 
-/** One engine for whoever asks: it starts with the first, and anew when it has gone. */
-export function keptEngine(options: EngineOptions, prepare: (connection: Connection) => Promise<unknown>) {
-  let engine: Promise<Engine> | undefined
+/** An engine without pages is worth its memory for so long. */
+const REST = 60_000
 
-  async function start(): Promise<Engine> {
-    const started = await startEngine(options)
-    await prepare(started.connection)
-    return started
+/** One engine for whoever asks: it starts with the first, and anew when it has gone. Starting and ending take turns. */
+export class KeptEngine<Kept extends Engine = Engine> {
+  current?: Kept
+  /** Pages that are open, or being opened. */
+  users = 0
+  readonly #turns = new Limiter(1)
+  #rest?: NodeJS.Timeout
+
+  running(start: () => Promise<Kept>): Promise<Kept> {
+    return this.#turns.run(async () => {
+      if (!this.current || this.current.connection.closed) this.current = await start()
+      return this.current
+    })
   }
 
-  return {
-    running(): Promise<Engine> {
-      if (engine) return engine
-      const starting = start()
-      const forget = () => {
-        if (engine === starting) engine = undefined
-      }
-      starting.then(({ connection }) => connection.once('closed', forget), forget)
-      engine = starting
-      return starting
-    },
-    async end(): Promise<void> {
-      const last = engine
-      engine = undefined
-      await (await last?.catch(() => null))?.end()
-    },
+  /** Pages come or go. The engine ends when it has had none for a while. */
+  count(change: number): void {
+    this.users += change
+    clearTimeout(this.#rest)
+    if (!this.users) this.#rest = setTimeout(() => this.end(), REST).unref()
+  }
+
+  /** What is done `afterwards` is over before the next one can start. */
+  end(afterwards?: () => Promise<unknown>): Promise<void> {
+    return this.#turns.run(async () => {
+      await this.current?.end()
+      this.current = undefined
+      await afterwards?.()
+    })
   }
 }

@@ -4,9 +4,9 @@ import { sleep, withTimeout } from '../../../common/time.ts'
 import { IS_LINUX } from '../../../core/system/platform.ts'
 import type { DesktopWindow, WindowOptions } from '../desktop.ts'
 import { AppWindow, EMPTY_PAGE, type OpenedPage } from './app-window.ts'
-import { type EngineOptions, handOver, NO_AUTOFILL } from './engine.ts'
+import { type EngineOptions, handOver, NO_AUTOFILL, startEngine } from './engine.ts'
 import type { WindowSystem } from './frame.ts'
-import { keptEngine } from './kept-engine.ts'
+import { KeptEngine } from './kept-engine.ts'
 import { removeMenuEntries } from './menu-entries.ts'
 import type { Connection } from './protocol.ts'
 
@@ -52,22 +52,26 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
   const oneByOne = new Limiter(1)
 
   const switches = [...SWITCHES, ...options.switches]
-  const kept = { ...options, switches, preferences: NO_AUTOFILL, forgets: [HISTORY] }
-  const engine = keptEngine(kept, (connection) => {
+  const engine = new KeptEngine()
+
+  async function start() {
+    const started = await startEngine({ ...options, switches, preferences: NO_AUTOFILL, forgets: [HISTORY] })
+    const { connection } = started
     connection.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type !== 'page' || url.startsWith(DEVELOPER_TOOLS) || url.includes(EMPTY_PAGE)) return
       // A bare browser window: what it was to show has been reported by the page that asked for it.
       connection.send('Target.closeTarget', { targetId }).catch(() => {})
     })
-    return Promise.all([
+    await Promise.all([
       connection.send('Target.setDiscoverTargets', { discover: true }),
       connection.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
     ])
-  })
+    return started
+  }
 
   async function openPage(wanted: WindowOptions, changed: () => void): Promise<OpenedPage> {
     const { origin, minimum, floating } = wanted
-    const { connection, process: running } = await engine.running()
+    const { connection, process: running } = await engine.running(start)
     pid = running.pid
     const page = `${origin}${EMPTY_PAGE}#${++opened}`
     const launch = async () => {
@@ -88,7 +92,7 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
   }
 
   return {
-    prepare: () => void engine.running().catch(() => {}),
+    prepare: () => void engine.running(start).catch(() => {}),
     open: (options) => AppWindow.open(options, openPage),
     pid: () => pid,
     async end() {

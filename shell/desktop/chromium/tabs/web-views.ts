@@ -1,16 +1,14 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
-import { Limiter } from '../../../../common/limits.ts'
 import type { Gate, WebView, WebViewOptions, WebViews } from '../../web-view.ts'
 import { type EngineOptions, UNUSED_FEATURES } from '../engine.ts'
+import { KeptEngine } from '../kept-engine.ts'
 import { dropPagesLeftBehind, profileName } from './profile.ts'
 import type { Stage } from './stage.ts'
 import { prepareContext, startTabEngine, type TabEngine } from './tab-engine.ts'
 import { ChromiumView } from './view.ts'
 
-/** An engine without tabs is worth its memory for so long. */
-const REST = 60_000
 /** The profile whose engine holds the partitions that live in memory; no kept one can have this name. */
 const THROW_AWAY = '.throw-away'
 
@@ -30,12 +28,7 @@ const SWITCHES = [
 /** One profile, with or without a running engine. */
 interface Profile {
   folder: string
-  engine?: TabEngine
-  /** Starting, ending and wiping take turns. */
-  turns: Limiter
-  /** Views that are open, or being opened. */
-  users: number
-  rest?: NodeJS.Timeout
+  engine: KeptEngine<TabEngine>
   /** Cookies that last until the program ends, which is longer than a resting engine does. */
   cookies?: Protocol.Network.Cookie[]
 }
@@ -50,39 +43,21 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
   const profileOf = (partition: string) =>
     profiles.getOrInsertComputed(profileName(partition) ?? THROW_AWAY, (name) => ({
       folder: join(options.profile, name),
-      turns: new Limiter(1),
-      users: 0,
+      engine: new KeptEngine<TabEngine>(),
     }))
 
-  const running = (profile: Profile, gate: Gate) =>
-    profile.turns.run(async () => {
-      await cleared
-      if (ended) throw new Error('The browser has ended.')
-      if (!profile.engine || profile.engine.connection.closed) {
-        const own = { ...options, switches, profile: profile.folder }
-        profile.engine = await startTabEngine(own, gate)
-      }
-      return profile.engine
-    })
-
-  async function stop(profile: Profile): Promise<void> {
-    await profile.engine?.end()
-    profile.engine = undefined
-  }
-
-  function count(profile: Profile, change: number): void {
-    profile.users += change
-    clearTimeout(profile.rest)
-    const stopUnused = () => profile.turns.run(() => (profile.users ? undefined : stop(profile)))
-    if (!profile.users) profile.rest = setTimeout(stopUnused, REST).unref()
+  async function start(profile: string, gate: Gate): Promise<TabEngine> {
+    await cleared
+    if (ended) throw new Error('The browser has ended.')
+    return startTabEngine({ ...options, switches, profile }, gate)
   }
 
   /** The pages that a view opens count too. */
-  function countUntilClosed(profile: Profile, view: WebView): WebView {
-    view.once('closed', () => count(profile, -1))
+  function countUntilClosed(engine: KeptEngine<TabEngine>, view: WebView): WebView {
+    view.once('closed', () => engine.count(-1))
     return view.on('opened', (popup) => {
-      count(profile, 1)
-      countUntilClosed(profile, popup)
+      engine.count(1)
+      countUntilClosed(engine, popup)
     })
   }
 
@@ -97,7 +72,7 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
     if (views.size) return
     const { cookies } = await connection.send('Storage.getCookies', {})
     // With a view that came meanwhile they live on, and may change.
-    if (profile.users === 1) profile.cookies = cookies.filter(({ session }) => session)
+    if (profile.engine.users === 1) profile.cookies = cookies.filter(({ session }) => session)
   }
 
   async function openThrowAway(profile: Profile, engine: TabEngine, view: WebViewOptions) {
@@ -119,22 +94,22 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
 
     async open(view, gate): Promise<WebView> {
       const profile = profileOf(view.partition)
-      count(profile, 1)
+      profile.engine.count(1)
       try {
-        const engine = await running(profile, gate)
+        const engine = await profile.engine.running(() => start(profile.folder, gate))
         const opened = profileName(view.partition)
           ? openKept(profile, engine, view)
           : openThrowAway(profile, engine, view)
-        return countUntilClosed(profile, await opened)
+        return countUntilClosed(profile.engine, await opened)
       } catch (error) {
-        count(profile, -1)
+        profile.engine.count(-1)
         throw error
       }
     },
 
     dropCachedPages() {
       for (const { engine } of profiles.values()) {
-        const [view] = engine?.views.values() ?? []
+        const [view] = engine.current?.views.values() ?? []
         view?.session.send('Network.clearBrowserCache').catch(() => {})
       }
     },
@@ -142,8 +117,7 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
     async wipe(partition) {
       if (!profileName(partition)) return
       const profile = profileOf(partition)
-      await profile.turns.run(async () => {
-        await stop(profile)
+      await profile.engine.end(async () => {
         profile.cookies = undefined
         await rm(profile.folder, { recursive: true, force: true, maxRetries: 3 })
       })
@@ -151,7 +125,7 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
 
     async end() {
       ended = true
-      await Promise.all([...profiles.values()].map((profile) => profile.turns.run(() => stop(profile))))
+      await Promise.all([...profiles.values()].map(({ engine }) => engine.end()))
     },
   }
 }
