@@ -5,6 +5,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { copyToClipboard } from '../widgets/copy.ts'
 import { useSecondsUntil } from '../widgets/hooks.ts'
 import { ScrollingText } from '../widgets/ScrollingText.tsx'
+import { tellCopied } from '../widgets/tell-copied.ts'
 import { placeToFix } from './recovery-links.ts'
 import { cardOf, dismiss, isDismissed, recoveryDismissKey } from './recovery-source.ts'
 import { type RetryOutcome, type RetrySource, useRetry } from './retry.ts'
@@ -112,8 +113,6 @@ function Countdown({ ms, since }: { ms: number; since?: number }) {
 }
 
 async function copyDetails({ headline, plain, workSafeText, retryText, redacted }: RecoveryCard) {
-  const { toast } = useAppStore.getState()
   const text = [headline, plain, workSafeText, retryText, '', 'Diagnostics (redacted):', redacted].join('\n')
-  if (await copyToClipboard(text)) toast('Details copied', 'ok')
-  else toast('Could not copy details', 'bad')
+  tellCopied('Details', await copyToClipboard(text))
 }

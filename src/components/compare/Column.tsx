@@ -9,6 +9,7 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { totalTokens } from '../widgets/format.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
+import { tellCopied } from '../widgets/tell-copied.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 interface ColumnProps {
@@ -116,8 +117,4 @@ function figuresOf({ status, error, startedAt, elapsedMs, usage }: CompareColumn
   return `${duration} · ${formatTokens(totalTokens(usage))} tokens · ${cost}`
 }
 
-async function copy(text: string): Promise<void> {
-  const { toast } = useAppStore.getState()
-  if (await copyMarkdown(text)) toast('Answer copied', 'ok')
-  else toast('The answer could not be copied.', 'bad')
-}
+const copy = async (text: string) => tellCopied('Answer', await copyMarkdown(text))

@@ -2,13 +2,8 @@
 import { useAppStore } from '../../store/store.ts'
 import { copyToClipboard } from '../widgets/copy.ts'
 import { download } from '../widgets/download.ts'
+import { tellCopied } from '../widgets/tell-copied.ts'
 import { SVG_TYPE, svgToPng } from './png.ts'
-
-function tellCopied(label: string, isCopied: boolean): void {
-  const { toast } = useAppStore.getState()
-  if (isCopied) toast(`${label} copied`, 'ok')
-  else toast(`Could not copy ${label.toLowerCase()}`, 'bad')
-}
 
 export const copyAs = async (label: string, text: string) => tellCopied(label, await copyToClipboard(text))
 

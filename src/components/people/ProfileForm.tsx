@@ -1,7 +1,6 @@
-import type { ChangeEvent } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import type { ProfileProps } from './Profile.tsx'
 
@@ -26,11 +25,8 @@ export function ProfileForm({ person, work: { busy, run }, isOpen }: ProfileProp
   if (!isOpen) return null
 
   const form: PersonForm = { ...person, ...person.contact, ...typed }
-  const control = (field: keyof PersonForm) => ({
-    className: inputClass,
-    value: form[field],
-    onChange: ({ target }: ChangeEvent<{ value: string }>) => setTyped({ ...typed, [field]: target.value }),
-  })
+  const control = (field: keyof PersonForm) =>
+    textInput(form[field], (text) => setTyped({ ...typed, [field]: text }))
 
   async function save() {
     const isSaved = await run(

@@ -1,10 +1,10 @@
-import { type ChangeEvent, useId } from 'react'
+import { useId } from 'react'
 import { SHORTEST_INTERVAL } from '../../../common/schedules/recurrence.ts'
 import type { ScheduleRecord } from '../../../common/schedules/schedule.ts'
 import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass, Select, SwitchRow, textInput } from '../widgets/fields.tsx'
+import { Field, Select, SwitchRow, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
 import { fieldsOf, formOf, previewOf, type ScheduleForm, type When } from './form.ts'
@@ -36,11 +36,7 @@ export function ScheduleEditor({ schedule, onClose }: EditorProps) {
   const { busy, run } = useWork()
   const change = (field: keyof ScheduleForm) => (value: string | boolean) =>
     setForm((form) => ({ ...form, [field]: value }))
-  const control = (field: TextField) => ({
-    className: inputClass,
-    value: form[field],
-    onChange: ({ target }: ChangeEvent<{ value: string }>) => change(field)(target.value),
-  })
+  const control = (field: TextField) => textInput(form[field], change(field))
 
   async function save() {
     const send = async () => useAppStore.getState().saveSchedule(fieldsOf(form), schedule?.id)

@@ -2,7 +2,6 @@ import { Copy, Download, Link, Trash2 } from 'lucide-react'
 import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { type Agent, isActive, isReconciler } from '../../../../common/agents/agent.ts'
 import { api, post } from '../../../api/client.ts'
-import { useAppStore } from '../../../store/store.ts'
 import { MessageParts } from '../../chat/MessageParts.tsx'
 import { Pause } from '../../chat/Pause.tsx'
 import { copyMarkdown } from '../../reply/as-document.tsx'
@@ -12,6 +11,7 @@ import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
 import { ScrollingText } from '../../widgets/ScrollingText.tsx'
 import { PanelHeader } from '../../widgets/SidePanel.tsx'
 import { Tabs } from '../../widgets/Tabs.tsx'
+import { tellCopied } from '../../widgets/tell-copied.ts'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { AgentFailure } from '../AgentCard.tsx'
 import { AskToRemove } from '../AskToRemove.tsx'
@@ -160,11 +160,7 @@ function Export({ id }: { id: string }) {
   )
 }
 
-async function copyReport(text: string): Promise<void> {
-  const { toast } = useAppStore.getState()
-  if (await copyMarkdown(text)) toast('Report copied', 'ok')
-  else toast('Could not copy the report', 'bad')
-}
+const copyReport = async (text: string) => tellCopied('Report', await copyMarkdown(text))
 
 /** Keeps the end of what grows inside a scrolling box in view, unless the person reads further up. */
 function useFollowing(isOn: boolean) {

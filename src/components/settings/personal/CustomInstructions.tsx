@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import type { Settings } from '../../../../common/settings.ts'
 import { useUiText } from '../../../i18n/language.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { inputClass } from '../../widgets/fields.tsx'
+import { textInput } from '../../widgets/fields.tsx'
 import { useKeptState } from '../../widgets/kept-state.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { changeSettings } from '../save.ts'
@@ -33,15 +33,13 @@ export function CustomInstructions({ settings: { systemPrompt } }: { settings: S
   return (
     <SettingsSection title={t('customInstructions')} desc="Added to every chat's system prompt.">
       <textarea
-        className={inputClass}
+        {...textInput(text, (text) =>
+          setDraft(text === systemPrompt ? undefined : { over: systemPrompt, ...draft, text }),
+        )}
         rows={6}
         dir="auto"
         aria-label={t('customInstructions')}
         placeholder="e.g. I run a small repair shop. Keep answers short."
-        value={text}
-        onChange={({ target: { value } }) =>
-          setDraft(value === systemPrompt ? undefined : { over: systemPrompt, ...draft, text: value })
-        }
       />
       {isOvertaken && (
         <div className="notice grid gap-2" role="status">

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { Field, inputClass } from '../../widgets/fields.tsx'
+import { Field, textInput } from '../../widgets/fields.tsx'
 import { Badge, Meter } from '../../widgets/marks.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { changeSettings } from '../save.ts'
@@ -67,6 +67,5 @@ function useAmount(stored: number | undefined) {
   const storedText = stored ? String(stored) : ''
   const [text, setText] = useState(storedText)
   useEffect(() => setText(storedText), [storedText])
-  const onChange = ({ target }: { target: { value: string } }) => setText(target.value)
-  return [text, { className: inputClass, value: text, onChange }] as const
+  return [text, textInput(text, setText)] as const
 }
