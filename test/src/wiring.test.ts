@@ -94,11 +94,9 @@ test('what features enter reaches the screen, every panel has a button and every
 
 test('every tool has words for its step, and no words are for a tool that is gone', async () => {
   using _ = await idlePage()
-  const { TOOL_PHRASES, brieflyNow } = await import('../../src/components/activity/tool-phrases.ts')
+  const { TOOL_PHRASES } = await import('../../src/components/activity/tool-phrases.ts')
   expect(missing(TOOL_NAMES, Object.keys(TOOL_PHRASES)), 'Enter its words in `TOOL_PHRASES`').toEqual([])
   expect(missing(Object.keys(TOOL_PHRASES), TOOL_NAMES)).toEqual([])
-  const wordless = TOOL_NAMES.filter((name) => !brieflyNow(name))
-  expect(wordless, 'Its phrase needs arguments: enter one without in `BRIEFLY`').toEqual([])
 })
 
 test('what prompts, phrases and traces call like_this is a tool or something that a tool takes', () => {

@@ -19,7 +19,7 @@ export interface ToolPhrase {
 }
 
 /** The connector of the person's own devices. */
-export const DEVICES = 'daduv__'
+const DEVICES = 'daduv__'
 
 export const withSpaces = (name: string) => name.replaceAll('_', ' ')
 

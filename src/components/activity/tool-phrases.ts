@@ -1,5 +1,5 @@
 import { numberOf } from '../../../common/numbers.ts'
-import { countNoun, lowerFirst } from '../../../common/text.ts'
+import { countNoun } from '../../../common/text.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import {
   fileBaseName,
@@ -332,84 +332,3 @@ const PAST: Record<string, string | undefined> = {
 
 /** "Reading the page" as "Read the page". */
 export const inPast = (now: string) => now.replace(/^\w+/, (verb) => PAST[verb] ?? verb.replace(/ing$/, 'ed'))
-
-/** What completes "Assistant is …", where a step's own words name what it is about. */
-const BRIEFLY: Record<string, string> = {
-  web_search: 'searching the web',
-  web_fetch: 'reading a web page',
-  web_screenshot: 'looking at a web page',
-  http_request: 'calling an API',
-  run_powershell: 'running a command',
-  read_file: 'reading a file',
-  list_directory: 'looking in a folder',
-  search_files: 'searching for files',
-  find_files: 'looking for a file',
-  write_file: 'saving a file',
-  edit_file: 'editing a file',
-  make_document: 'making a document',
-  edit_document: 'editing a document',
-  make_deck: 'making a deck',
-  create_artifact: 'making an artifact',
-  canvas_add_card: 'adding a card to the board',
-  build_site: 'building a site',
-  make_media: 'making a photo or video',
-  make_narration: 'narrating in your voice',
-  open_target: 'opening something',
-  clipboard_read: 'reading the clipboard',
-  clipboard_write: 'copying to the clipboard',
-  screenshot_screen: 'looking at the screen',
-  pc_snapshot: 'looking at the controls of an app',
-  pc_input: 'using the keyboard and mouse',
-  system_info: 'checking this PC',
-  list_pcs: 'checking which PCs are online',
-  cloudflare_api: 'checking Cloudflare',
-  github_api: 'checking GitHub',
-  github_pull_requests: 'listing pull requests',
-  review_pull_request: 'reviewing a pull request',
-  post_pr_review: 'posting a review',
-  remember: 'saving that to memory',
-  more_tools: 'getting more tools',
-  knowledge_search: 'searching your libraries',
-  search_everything: 'searching past work',
-  people_remember: 'noting something about a person',
-  people_update: 'editing a profile',
-  people_forget: 'forgetting a person',
-  save_playbook: 'saving a playbook',
-  find_playbooks: 'looking up saved playbooks',
-  prompt_template_save: 'saving a template',
-  add_task: 'noting a to-do',
-  tutor_track: 'checking your tutor tracks',
-  schedule_create: 'scheduling something',
-  schedule_pause: 'pausing a schedule',
-  link_app: 'linking an app',
-  spawn_agents: 'running agents in parallel',
-  spawn_swarm: 'starting a swarm',
-  spawn_agent: 'starting an agent',
-  wait_for_agents: 'waiting for agents',
-  reconcile_agents: 'combining the agents answers',
-  fan_out: 'starting a fan out',
-  tournament: 'starting a tournament',
-  focus_group: 'starting a focus group',
-  deep_research: 'starting deep research',
-  run_workflow: 'starting a workflow',
-  bid_pack: 'starting a bid pack',
-  deep_research_expand: 'expanding a report',
-  browser_open: 'opening a page in the browser',
-  browser_type: 'typing on the page',
-  browser_select: 'choosing on the page',
-  browser_press: 'pressing a key on the page',
-  browser_scroll: 'scrolling the page',
-  browser_navigate: 'moving through the browser',
-  browser_fill_secret: 'filling in a field from the vault',
-  browser_upload_file: 'attaching a file on the page',
-  signup_update: 'noting the sign-up',
-  signup_submit: 'waiting to submit a sign-up',
-  signup_needs_you: 'handing a sign-up step to you',
-}
-
-/** What a tool is doing, without what the step is about; nothing for a tool that has no words. */
-export function brieflyNow(name: string): string | undefined {
-  if (!Object.hasOwn(TOOL_PHRASES, name)) return
-  const [, now] = TOOL_PHRASES[name]
-  return Object.hasOwn(BRIEFLY, name) ? BRIEFLY[name] : typeof now === 'string' ? lowerFirst(now) : undefined
-}

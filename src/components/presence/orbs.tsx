@@ -7,7 +7,7 @@ import { isUnderWay } from '../../../common/media/jobs.ts'
 import type { AnswerProps } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { PresenceOrb } from './PresenceOrb.tsx'
-import { assistantStatus, lastToolNowPhrase, lastToolPart, type PresenceState } from './presence.ts'
+import { assistantStatus, lastToolPart, type PresenceState } from './presence.ts'
 
 const SIZE = 28
 
@@ -44,7 +44,7 @@ function stageOf({ work: { parts, status, error } }: WorkProps): string {
 const WorkOrb = memo(
   function WorkOrb({ work: { parts, status, error } }: WorkProps) {
     // What the person stopped has not failed, though its record says why it ended.
-    const facts = { parts, status, error: !!error && status !== 'stopped', verb: lastToolNowPhrase(parts) }
+    const facts = { parts, status, error: !!error && status !== 'stopped' }
     return <PresenceOrbButton presence={assistantStatus(facts)} />
   },
   (before, after) => stageOf(before) === stageOf(after),

@@ -2,8 +2,7 @@
 import type { MessagePart, ToolPart } from '../../../common/chats/messages.ts'
 import { lowerFirst } from '../../../common/text.ts'
 import { isActive } from '../activity/activity.ts'
-import { describeToolCall } from '../activity/phrasing.ts'
-import { toolActivityVerb } from '../activity/verbs.ts'
+import { describeToolCall, withSpaces } from '../activity/phrasing.ts'
 
 /** How many parts back a step is looked for. */
 const LAST_PARTS = 50
@@ -27,8 +26,6 @@ export interface PresenceFacts {
   parts?: readonly MessagePart[]
   /** The status of the answer or the agent. */
   status?: string
-  /** A phrase or a tool's name; the name of the last step when absent. */
-  verb?: string
   runningAgents?: number
   pendingApprovals?: number
   busy?: boolean
@@ -51,7 +48,7 @@ export interface PresenceState {
 
 export function assistantStatus(facts: PresenceFacts = {}): PresenceState {
   const state = stateOf(facts)
-  const verb = state === 'tool' && verbOf(facts)
+  const verb = state === 'tool' && verbOf(facts.parts)
   const sentence = `Assistant ${verb ? `is ${lowerFirst(verb)}` : SENTENCES[state]}`
   return {
     state,
@@ -79,9 +76,10 @@ function stateOf({ status, parts = [], ...facts }: PresenceFacts): PresenceState
   return facts.done || status === 'done' ? 'done' : 'idle'
 }
 
-function verbOf({ verb, parts = [] }: PresenceFacts): string | undefined {
-  const source = verb || lastToolPart(parts)?.name
-  return source && (source.includes(' ') ? source : toolActivityVerb(source))
+/** Of a step of the agent server's own there may be no more than a name. */
+function verbOf(parts: readonly MessagePart[] = []): string {
+  const phrase = lastToolNowPhrase(parts)
+  return !phrase || phrase.includes(' ') ? phrase : `using ${withSpaces(phrase)}`
 }
 
 export const lastToolPart = (parts: readonly MessagePart[]) =>

@@ -1,16 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type * as Phrasing from '../../../../src/components/activity/phrasing.ts'
-import type * as Verbs from '../../../../src/components/activity/verbs.ts'
 import { openPage, type TestPage } from '../../page.ts'
 
 let page: TestPage
 let phrasing: typeof Phrasing
-let verbs: typeof Verbs
 
 beforeAll(async () => {
   page = await openPage({ url: '', token: 't' }, { idle: true })
   phrasing = await import('../../../../src/components/activity/phrasing.ts')
-  verbs = await import('../../../../src/components/activity/verbs.ts')
 })
 afterAll(() => page[Symbol.dispose]())
 
@@ -110,16 +107,4 @@ test('a run of calls is one sentence that claims no more than was done', () => {
     [[call('clipboard_read')], 'Used your clipboard'],
   ]
   for (const [calls, sentence] of cases) expect(phrasing.summarizeActivity(calls)).toBe(sentence)
-})
-
-test('"Assistant is …" ends with what a tool does', () => {
-  const cases = {
-    ' ': 'using a tool',
-    web_search: 'searching the web',
-    browser_zoom: 'using the browser',
-    daduv__x: 'using DADUV',
-    report_status: 'using report status',
-    constructor: 'using constructor',
-  }
-  for (const [name, verb] of Object.entries(cases)) expect(verbs.toolActivityVerb(name)).toBe(verb)
 })

@@ -14,7 +14,8 @@ import { clickAnswer, gone, named, openWindow, press, pressText, say, see } from
 vi.hoisted(() => vi.stubGlobal('localStorage', undefined))
 vi.mock('../../../../src/api/launch.ts', () => ({ isSidePage: false }))
 
-const search = { type: 'tool', name: 'web_search', status: 'running' } as MessagePart
+const tool = (name: string, more = {}) => ({ type: 'tool', name, status: 'running', ...more }) as MessagePart
+const search = tool('web_search', { args: { query: 'tides' } })
 const thought: MessagePart = { type: 'reasoning', text: 'Hm' }
 
 test.for<[PresenceFacts, string]>([
@@ -23,10 +24,10 @@ test.for<[PresenceFacts, string]>([
   [{ status: 'error', speaking: true }, 'hit an error'],
   [{ speaking: true, listening: true }, 'is speaking'],
   [{ listening: true, busy: true }, 'is listening'],
-  [{ parts: [thought, search] }, 'is searching the web'],
-  [{ parts: [search], verb: 'list_logins' }, 'is checking the vault'],
-  [{ parts: [search], verb: 'Opening my_file.txt' }, 'is opening my_file.txt'],
-  [{ parts: [{ ...search, name: '' } as MessagePart] }, 'is using a tool'],
+  [{ parts: [thought, search] }, 'is searching the web for “tides”'],
+  [{ parts: [tool('list_logins')] }, 'is checking the vault'],
+  [{ parts: [tool('skim_mail', { external: true })] }, 'is using skim mail'],
+  [{ parts: [tool('')] }, 'is using a tool'],
   [{ parts: [thought], status: 'streaming' }, 'is thinking'],
   [{ parts: [thought], status: 'done' }, 'is done'],
   [{ parts: [search], status: 'stopped' }, 'is idle'],
