@@ -2,8 +2,9 @@ import { cutTexts, type ModelPart, withoutSources } from '../../common/agents/ag
 import type { MessagePart, ReasoningPart, TextPart, ToolPart } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
 import { nameOfLocal } from '../../common/models/local-models.ts'
-import type { Usage } from '../../common/models/models.ts'
 import type { Sink } from '../../common/tools.ts'
+import { addUsage } from '../loop/loop.ts'
+import { noUsage } from '../models/usage.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { RESTART_TOOL } from './conversation.ts'
 import { isRemoved, type LiveAgent, setStatus } from './record.ts'
@@ -68,7 +69,8 @@ export function agentSink(manager: AgentManager, agent: LiveAgent): Sink {
 
     setUsage(usage) {
       if (isGivenUp()) return
-      agent.usage = base ? addUsage(base, usage) : { ...usage }
+      agent.usage = { ...noUsage(), ...base }
+      addUsage(agent.usage, usage)
       events.emit('agent.status', { agentId, status: agent.status, usage: agent.usage })
     },
 
@@ -111,19 +113,5 @@ function modelPart(call: Parameters<NonNullable<Sink['recordModelCall']>>[0]): M
     endedAt,
     step,
     usage: { prompt, completion, reasoning, cost },
-  }
-}
-
-function addUsage(base: Usage, run: Usage): Usage {
-  const sum = (key: Exclude<keyof Usage, 'tps' | 'ttftMs'>) => (base[key] || 0) + (run[key] || 0)
-  return {
-    prompt: sum('prompt'),
-    completion: sum('completion'),
-    reasoning: sum('reasoning'),
-    cost: sum('cost'),
-    steps: sum('steps'),
-    durationMs: sum('durationMs'),
-    tps: run.tps ?? base.tps ?? null,
-    ttftMs: base.ttftMs ?? run.ttftMs,
   }
 }

@@ -202,13 +202,14 @@ const comingRetry = ({ headline, said, retryAfterMs, attempt, attempts }: Recove
   attempts,
 })
 
-function addUsage(total: Usage, call: Usage): void {
-  total.prompt += call.prompt
-  total.completion += call.completion
-  total.reasoning += call.reasoning
-  total.cost += call.cost || 0
-  total.steps = (total.steps ?? 0) + 1
-  total.tps = call.tps || total.tps
-  total.durationMs += call.durationMs || 0
-  total.ttftMs ??= call.ttftMs
+/** Adds what one call has used, or a whole run. */
+export function addUsage(total: Usage, more: Usage): void {
+  total.prompt += more.prompt
+  total.completion += more.completion
+  total.reasoning += more.reasoning
+  total.cost += more.cost || 0
+  total.steps = (total.steps ?? 0) + (more.steps ?? 1)
+  total.tps = more.tps || total.tps
+  total.durationMs += more.durationMs || 0
+  total.ttftMs ??= more.ttftMs
 }
