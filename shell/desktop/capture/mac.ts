@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtempDisposable, readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { allowOnMac } from '../../../core/system/mac-permission.ts'
@@ -27,23 +27,19 @@ interface Screens {
 export async function captureMacDisplays(): Promise<DisplayPicture[]> {
   const { default: sharp } = await import('sharp')
   const displays = await macDisplays()
-  const folder = await mkdtemp(join(tmpdir(), 'brennic-'))
-  try {
-    const pictures: DisplayPicture[] = []
-    for (const display of displays) {
-      const { x, y, width, height } = display.bounds
-      const file = join(folder, `${pictures.length}.png`)
-      const args = ['-x', '-t', 'png', `-R${x},${y},${width},${height}`, file]
-      const { err } = await runProgram('screencapture', args, { timeoutMs: PATIENCE })
-      const picture = await readFile(file).catch(() => {
-        throw new Error(`${err.trim() || 'no picture was made'}. ${allowOnMac('Screen Recording')}`)
-      })
-      pictures.push(await toPicture(display, sharp(picture)))
-    }
-    return pictures
-  } finally {
-    await rm(folder, { recursive: true, force: true })
+  await using folder = await mkdtempDisposable(join(tmpdir(), 'brennic-'))
+  const pictures: DisplayPicture[] = []
+  for (const display of displays) {
+    const { x, y, width, height } = display.bounds
+    const file = join(folder.path, `${pictures.length}.png`)
+    const args = ['-x', '-t', 'png', `-R${x},${y},${width},${height}`, file]
+    const { err } = await runProgram('screencapture', args, { timeoutMs: PATIENCE })
+    const picture = await readFile(file).catch(() => {
+      throw new Error(`${err.trim() || 'no picture was made'}. ${allowOnMac('Screen Recording')}`)
+    })
+    pictures.push(await toPicture(display, sharp(picture)))
   }
+  return pictures
 }
 
 async function macDisplays(): Promise<Display[]> {

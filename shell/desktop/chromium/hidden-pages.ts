@@ -1,4 +1,4 @@
-import { withTimeout } from '../../../common/time.ts'
+import { sleep, withTimeout } from '../../../common/time.ts'
 import type { HiddenPage, HiddenPageOptions } from '../desktop.ts'
 import { type EngineOptions, startEngine } from './engine.ts'
 import { KeptEngine } from './kept-engine.ts'
@@ -139,11 +139,8 @@ async function openPage(
         if (errorText && errorText !== REPLACED) throw new Error(errorText)
         return errorText ? undefined : loaded
       })
-      let timer: NodeJS.Timeout | undefined
-      const late = new Promise<void>((resolve) => {
-        timer = setTimeout(resolve, timeoutMs)
-      })
-      await Promise.race([load, late]).finally(() => clearTimeout(timer))
+      const over = new AbortController()
+      await Promise.race([load, sleep(timeoutMs, over.signal)]).finally(() => over.abort())
     },
 
     async setContent(html) {

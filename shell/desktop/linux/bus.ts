@@ -13,14 +13,8 @@ export const sessionBus = () => bus(process.env.DBUS_SESSION_BUS_ADDRESS)
 /** The message bus of the computer's own services. */
 export const systemBus = () => bus(process.env.DBUS_SYSTEM_BUS_ADDRESS || SYSTEM_BUS)
 
-function bus(address: string | undefined): Promise<MessageBus | null> {
-  let known = buses.get(address)
-  if (!known) {
-    known = address ? connect(address).catch(() => null) : Promise.resolve(null)
-    buses.set(address, known)
-  }
-  return known
-}
+const bus = (address: string | undefined) =>
+  buses.getOrInsertComputed(address, async () => (address ? connect(address).catch(() => null) : null))
 
 async function connect(busAddress: string): Promise<MessageBus> {
   // Loading the library holds this process: at the start the web engine is to be on its way first.

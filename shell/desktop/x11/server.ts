@@ -43,14 +43,8 @@ export class XServer {
     return new XServer(await answer<XDisplay>((done) => x11.createClient(done)))
   }
 
-  atom(name: string): Promise<number> {
-    let atom = this.#known.get(name)
-    if (!atom) {
-      atom = answer((done) => this.X.InternAtom(false, name, done))
-      this.#known.set(name, atom)
-    }
-    return atom
-  }
+  atom = (name: string): Promise<number> =>
+    this.#known.getOrInsertComputed(name, () => answer((done) => this.X.InternAtom(false, name, done)))
 
   atoms(names: string[]): Promise<number[]> {
     return Promise.all(names.map((name) => this.atom(name)))
