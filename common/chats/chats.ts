@@ -49,8 +49,8 @@ export interface ReplacedMessages {
   earlier?: ReplacedMessages
 }
 
-/** One chat, as its file holds it. */
-export interface Chat {
+/** What a chat's file and lists of chats have in common. */
+interface ChatFacts {
   id: string
   title: string
   createdAt: number
@@ -66,11 +66,15 @@ export interface Chat {
   tags: string[]
   archived: boolean
   archivedAt: number | null
+  /** The web user who owns the chat; absent for the host's. */
+  owner?: string
+}
+
+/** One chat, as its file holds it. */
+export interface Chat extends ChatFacts {
   messages: ChatMessage[]
   /** What the newest answer takes the place of: it comes back when nothing came of that one, or when the person asks. */
   replaced?: ReplacedMessages
-  /** The web user who owns the chat; absent for the host's. */
-  owner?: string
   /** A private chat lives in memory only. */
   private?: boolean
   parentChatId?: string | null
@@ -86,34 +90,19 @@ export interface Chat {
 }
 
 /** A chat's entry in the index, in lists and in `chat.meta`. */
-export interface ChatMeta {
-  id: string
-  title: string
-  createdAt: number
-  updatedAt: number
+export interface ChatMeta extends ChatFacts {
   /** When something was last said in the chat: by this, lists are in order. */
   saidAt?: number
-  model: ModelRef
-  pinned: boolean
   /** Number of messages. */
   count: number
   preview: string
-  projectId: string | null
-  tutorId: string | null
-  personaId: string | null
   parentChatId: string | null
   forkedFromMessageId: string | null
   forkedAt: number | null
-  language: string | null
-  folderId: string | null
-  tags: string[]
-  archived: boolean
-  archivedAt: number | null
   bookmarkCount: number
   pinnedCount: number
   /** Present while the last answer is interrupted. */
   status?: 'interrupted'
-  owner?: string
 }
 
 /** When something was last said in a chat, also for entries that an older version has written. */
