@@ -1,5 +1,5 @@
 /** A bid pack: tender documents become a proposal, with a matrix that shows which requirements it meets. */
-import type { RunStatus } from './studies.ts'
+import type { StudyState } from './studies.ts'
 
 declare module './events.ts' {
   interface ServerEvents {
@@ -26,21 +26,11 @@ export const BID_FILES = ['proposal.md', 'compliance-matrix.csv', 'pricing.csv',
 /** The text of each file. */
 export type BidFiles = Record<(typeof BID_FILES)[number], string>
 
-export interface BidState {
-  id: string
-  name: string
-  status: RunStatus
-  stage: string
-  /** How far the bid pack is, in a sentence. */
-  line: string
+export interface BidState extends StudyState {
   /** How many requirements have been extracted. */
   requirements: number
   /** How many per cent of the must-have requirements are met; 0 until the matrix stands. */
   coverage: number
-  /** The folder of the bid pack's files. */
-  file: string | null
-  startedAt: number
-  endedAt: number | null
   owner: string | null
 }
 

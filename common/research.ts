@@ -1,6 +1,6 @@
 /** Deep research: one question, a plan that the person approves, and one report with numbered citations. */
 import type { CitationSource } from './chats/citations.ts'
-import type { RunStatus } from './studies.ts'
+import type { StudyState } from './studies.ts'
 import { countNoun } from './text.ts'
 
 declare module './events.ts' {
@@ -45,16 +45,10 @@ export interface SourcesDiff {
   removed: string[]
 }
 
-export interface ResearchState {
-  id: string
-  name: string
+export interface ResearchState extends StudyState {
   goal: string
   chatId: string | null
   owner: string | null
-  status: RunStatus
-  stage: string
-  /** How far the agents are. */
-  line: string
   error: string | null
   sources: number
   /** How many claims the verified sources make. */
@@ -64,15 +58,11 @@ export interface ResearchState {
   isUnchecked: boolean
   /** The questions for which nothing was found. */
   unanswered: string[]
-  /** The report's folder, once it is saved. */
-  file: string | null
   version: number
   diff: SourcesDiff | null
   plan: ResearchPlan | null
   /** The question to the person, while the plan waits for them. */
   approvalId: string | null
-  startedAt: number
-  endedAt: number | null
 }
 
 export interface ResearchReportDetail extends ResearchState {

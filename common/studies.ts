@@ -10,6 +10,20 @@ declare module './events.ts' {
 export type RunEnd = 'done' | 'stopped' | 'failed'
 export type RunStatus = 'running' | RunEnd
 
+/** What the windows know of every study. */
+export interface StudyState {
+  id: string
+  name: string
+  status: RunStatus
+  stage: string
+  /** How far the study is, in a sentence. */
+  line: string
+  /** Its report, or the folder of its files, once they are written. */
+  file: string | null
+  startedAt: number
+  endedAt: number | null
+}
+
 /** A workflow that the person does not let go on is `cancelled`. */
 export type AnyEnd = RunEnd | 'cancelled'
 

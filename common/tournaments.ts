@@ -1,5 +1,5 @@
 /** A tournament: many answers to one prompt meet pair by pair before a judge, until one is left. */
-import type { RunStatus } from './studies.ts'
+import type { StudyState } from './studies.ts'
 
 declare module './events.ts' {
   interface ServerEvents {
@@ -49,21 +49,11 @@ export interface TournamentCounts {
   decided: number
 }
 
-export interface TournamentState extends TournamentCounts {
-  id: string
-  name: string
+export interface TournamentState extends StudyState, TournamentCounts {
   chatId: string | null
-  status: RunStatus
-  stage: string
-  startedAt: number
-  endedAt: number | null
   contestantsPer: number
   tokens: number
   cost: number
-  /** The report, once it is written. */
-  file: string | null
-  /** How far the tournament is, in a sentence. */
-  line: string
   /** `agreed` comes with the final answer: the judges' champion stayed. */
   vote: (OpenVote & { agreed: boolean | null }) | null
 }
