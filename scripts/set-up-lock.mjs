@@ -48,7 +48,7 @@ function assertWritable() {
 }
 
 /** @param {string} path */
-function isWritable(path) {
+export function isWritable(path) {
   try {
     accessSync(path, constants.W_OK)
     return true

@@ -1,5 +1,5 @@
-import { accessSync, constants } from 'node:fs'
 import { errorText } from '../common/errors.ts'
+import { isWritable } from '../scripts/set-up-lock.mjs'
 import { trialIn } from '../scripts/versions.mjs'
 import { showAlert } from './desktop/alert.ts'
 import { isDiskFull } from './disk-room.ts'
@@ -23,16 +23,7 @@ export function tellMissingEngine(): void {
 function adviceOn({ code, path }: NodeJS.ErrnoException, dataDir: string): string | undefined {
   if (isDiskFull(dataDir) || code === 'ENOSPC')
     return `The disk that holds ${dataDir} is full. Make room there and start again.`
-  const closed = (code === 'EACCES' && path) || (isClosed(dataDir) && dataDir)
+  // The database that is the first to be opened in it does not say why it cannot be.
+  const closed = (code === 'EACCES' && path) || (!isWritable(dataDir) && dataDir)
   if (closed) return `It may not read and write ${closed}. Allow it to, and start again.`
-}
-
-/** The database that is the first to be opened in it does not say why it cannot be. */
-function isClosed(folder: string): boolean {
-  try {
-    accessSync(folder, constants.R_OK | constants.W_OK)
-    return false
-  } catch {
-    return true
-  }
 }

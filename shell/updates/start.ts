@@ -1,6 +1,6 @@
-import { accessSync, constants } from 'node:fs'
 import { join } from 'node:path'
 import type { UpdateState } from '../../common/updates.ts'
+import { isWritable } from '../../scripts/set-up-lock.mjs'
 import { installOf, releaseIn, versionIn } from '../../scripts/versions.mjs'
 import { ROOT } from '../launch.ts'
 import type { Shell } from '../shell.ts'
@@ -25,10 +25,7 @@ export function startAutoUpdate(shell: Shell, root = ROOT): Updater {
 function firstState(root: string): UpdateState {
   const current = releaseIn(root)
   if (!current) return { status: 'dev', current: versionIn(join(root, 'package.json')) ?? '' }
-  try {
-    accessSync(installOf(root), constants.W_OK)
-    return { status: 'idle', current }
-  } catch {
-    return { status: 'managed', current, note: MANAGED }
-  }
+  return isWritable(installOf(root))
+    ? { status: 'idle', current }
+    : { status: 'managed', current, note: MANAGED }
 }
