@@ -5,6 +5,7 @@ import { AgentManager } from './agents/agent-manager.ts'
 import { AppLinks } from './app-links/app-links.ts'
 import { Artifacts } from './artifacts/artifacts.ts'
 import { createBids } from './bids/bids.ts'
+import type { Bids } from './bids/run.ts'
 import { closeTabsOfPrivateChats } from './browser/callers.ts'
 import { Identities } from './browser/identities.ts'
 import { BrowserTraceStore } from './browser/trace.ts'
@@ -20,8 +21,10 @@ import { Documents } from './documents/documents.ts'
 import { keepDashboardFresh } from './events/dashboard.ts'
 import { EventHub } from './events/hub.ts'
 import { createFanOuts } from './fan-out/fan-outs.ts'
+import type { FanOuts } from './fan-out/run.ts'
 import { FileIndex } from './file-index/file-index.ts'
 import { createFocusGroups } from './focus-groups/focus-groups.ts'
+import type { FocusGroups } from './focus-groups/run.ts'
 import { Folders } from './folders/folders.ts'
 import { Gallery } from './gallery/gallery.ts'
 import { InlineRuns } from './inline/inline-runs.ts'
@@ -40,6 +43,7 @@ import { Projects } from './projects/projects.ts'
 import { PromptLibrary } from './prompt-library/prompt-library.ts'
 import { QuickAskManager } from './quick-ask/quick-ask-manager.ts'
 import { createResearch } from './research/research.ts'
+import type { ResearchRuns } from './research/run.ts'
 import { ScheduleManager } from './schedules/schedule-manager.ts'
 import { Screen } from './screen/screen.ts'
 import { SearchIndex } from './search/search-index.ts'
@@ -51,6 +55,7 @@ import { StoryManager } from './stories/story-manager.ts'
 import { extractTasks } from './tasks/extract.ts'
 import { TaskStore } from './tasks/task-store.ts'
 import { ToolRegistry } from './tools/registry.ts'
+import type { Tournaments } from './tournaments/run.ts'
 import { createTournaments } from './tournaments/tournaments.ts'
 import { Notifier } from './tray/notifier.ts'
 import { TutorManager } from './tutor/tutor-manager.ts'
@@ -65,6 +70,59 @@ import { WorkflowManager } from './workflows/workflow-manager.ts'
 
 declare module '../common/app.ts' {
   interface App {
+    search: SearchIndex
+    events: EventHub
+    usage: UsageLedger
+    models: Models
+    approvals: Approvals
+    mcp: McpManager
+    documents: Documents
+    stories: StoryManager
+    tools: ToolRegistry
+    agents: AgentManager
+    bids: Bids
+    research: ResearchRuns
+    compare: CompareManager
+    workflows: WorkflowManager
+    openrouter: OpenRouterAuth
+    github: GitHubAuth
+    reviews: SavedReviews
+    outbox: Outbox
+    screen: Screen
+    decks: Decks
+    sites: SiteManager
+    canvas: CanvasManager
+    artifacts: Artifacts
+    memory: MemoryService
+    people: PeopleStore
+    knowledge: KnowledgeBase
+    folders: Folders
+    projects: Projects
+    starters: Starters
+    playbooks: Playbooks
+    gallery: Gallery
+    promptLibrary: PromptLibrary
+    tasks: TaskStore
+    tutor: TutorManager
+    quickAsk: QuickAskManager
+    inline: InlineRuns
+    schedules: ScheduleManager
+
+    // On the host only: an organisation reaches nothing of this PC.
+    fanOuts?: FanOuts
+    tournaments?: Tournaments
+    focusGroups?: FocusGroups
+    hermes?: HermesService
+    browserTrace?: BrowserTraceStore
+    identities?: Identities
+    brenvault?: Brenvault
+    credentials?: CredentialVault
+    signups?: SignupQueue
+    appLinks?: AppLinks
+    fileIndex?: FileIndex
+    notifier?: Notifier
+    mediaJobs?: MediaJobs
+
     /** Keeps a picture that a tool returned. */
     saveImage(image: ToolImage, name: string, context?: CallerContext): Promise<FileMeta>
   }

@@ -31,12 +31,6 @@ import { SwarmJobs } from './swarm-jobs-file.ts'
 import { Turnstile } from './turnstile.ts'
 import { wait, waitWithProgress } from './wait.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    agents: AgentManager
-  }
-}
-
 /** Starts background agents and swarms of them, runs them in order, and keeps them across restarts. */
 export class AgentManager {
   app: App

@@ -6,13 +6,6 @@ import { isSameApp, tokenSlot } from './link-api.ts'
 import { type LinkRequest, pair } from './pairing.ts'
 import { pollLinks } from './poll.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** Only the host can be linked. */
-    appLinks?: AppLinks
-  }
-}
-
 /** Links this PC to web apps of the organisation, and asks them for work: posts to publish, pictures to make. */
 export class AppLinks {
   app: App

@@ -16,12 +16,6 @@ import { artifactName, readPage, savePage } from './pages.ts'
 import { followPrivateChats } from './private-chats.ts'
 import { sanitizeArtifact } from './sanitize.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    artifacts: Artifacts
-  }
-}
-
 export const MAX_ARTIFACT_BYTES = 500 * 1024
 
 const KIND = is.oneOf(...ARTIFACT_KINDS)

@@ -9,12 +9,6 @@ import { buildPricing, checkCompliance, draftSections, SECTIONS, writeProposal }
 import { extractRequirements, ingest } from './requirements.ts'
 import { type BidRun, type Bids, bidState, DEFAULT_NAME, KIND, type LiveBid } from './run.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    bids: Bids
-  }
-}
-
 /** Runs the steps whose outcome the checkpoint does not hold yet. Each is saved as the next one begins. */
 async function runBid(runs: Bids, run: LiveBid): Promise<undefined> {
   const { cp } = run

@@ -15,13 +15,6 @@ import { isRecord, recordOf } from '../../common/records.ts'
 import { is } from '../../common/shape.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** Only the host has a browser to sign in with. */
-    identities?: Identities
-  }
-}
-
 interface IdentityInput {
   id?: string | null
   name?: string

@@ -3,12 +3,6 @@ import { join } from 'node:path'
 import { MAX_TRACE_ENTRIES, type TraceEntry } from '../../common/browser.ts'
 import { Limiter } from '../../common/limits.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    browserTrace?: BrowserTraceStore
-  }
-}
-
 const MAX_TRACE_BYTES = 25 * 1024 * 1024
 
 interface TraceStep {

@@ -11,12 +11,6 @@ import { CANVAS_MAX_CARDS, type CardData, changedCard, newCard, normalizeCards, 
 import { highlightOf, type PinRequest } from './highlight.ts'
 import { boardMarkdown, pinnedCardsBlock } from './texts.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    canvas: CanvasManager
-  }
-}
-
 type Owner = string | null | undefined
 
 /**

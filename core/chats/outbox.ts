@@ -10,12 +10,6 @@ import { hasShape, is } from '../../common/shape.ts'
 import { callTool } from '../loop/call-tool.ts'
 import { writeJsonAtomic } from '../store/json.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    outbox: Outbox
-  }
-}
-
 type NewOutboxItem = Pick<OutboxItem, 'kind'> &
   Partial<Pick<OutboxItem, 'id' | 'chatId' | 'payload' | 'owner'>>
 

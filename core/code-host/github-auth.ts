@@ -10,12 +10,6 @@ import { childEnv, endWithUs, IS_WIN } from '../system/platform.ts'
 import { forgetClientToken, githubAuth } from './github-token.ts'
 import { notReached } from './requests.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    github: GitHubAuth
-  }
-}
-
 const HOST = 'github.com'
 const REPORT_AGE = 300_000
 const FAILURE_AGE = 30_000

@@ -4,12 +4,6 @@ import { maySee, type Viewer } from '../../common/owners.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
 import { TEXT } from '../store/forms.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    reviews: SavedReviews
-  }
-}
-
 const MAX_REVIEWS = 200
 
 const REVIEW = {

@@ -14,12 +14,6 @@ import { publishStatus, stopColumn, writeColumn } from './columns.ts'
 import { type CompareRequest, filesOf, messagesFor, modelsOf } from './request.ts'
 import { type Column, type Compare, publicRun } from './run.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    compare: CompareManager
-  }
-}
-
 const COLUMN = { model: is.required(MODEL_REF), text: TEXT, status: 'error', usage: USAGE, error: null }
 
 /** Sends one prompt to several models at once. A run is kept, but never picked up again after a restart. */

@@ -21,12 +21,6 @@ import { installFromCatalog } from './install.ts'
 import { KnownTools } from './known-tools.ts'
 import { bringMemory } from './memory-file.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    mcp: McpManager
-  }
-}
-
 const PROBE_TIMEOUT_MS = 15_000
 /** How long work that begins with the program waits for connectors whose tools nobody knows yet. */
 const START_TIME = 20_000

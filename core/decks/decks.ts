@@ -16,12 +16,6 @@ import { saveUpload } from '../uploads/uploads.ts'
 import { type DeckRequest, generateDeck } from './generate.ts'
 import { validateDeck } from './model.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    decks: Decks
-  }
-}
-
 type Owner = string | null | undefined
 
 const FOLDER = 'decks'

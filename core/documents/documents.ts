@@ -35,12 +35,6 @@ import {
 } from './record-file.ts'
 import { MIME } from './write/package.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    documents: Documents
-  }
-}
-
 type Owner = string | null | undefined
 
 /** What a new version is made of. */

@@ -1,12 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import type { EventName, ServerEvents } from '../../common/events.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    events: EventHub
-  }
-}
-
 const PING_EVERY = 20_000
 const MAX_UNREAD = 8 * 1024 * 1024
 const DELTA_DELAY = 40

@@ -5,13 +5,6 @@ import { postFailure } from './notes.ts'
 import { runFanOut } from './pipeline.ts'
 import type { FanOutRun, FanOuts } from './run.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** On the host only: a fan-out reads folders of this PC and writes into its Downloads. */
-    fanOuts?: FanOuts
-  }
-}
-
 const FAN_OUT: StudyKind<FanOutRun> = {
   noun: 'fan out',
   folder: 'fan-outs',

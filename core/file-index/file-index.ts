@@ -20,13 +20,6 @@ import { isWithin } from './names.ts'
 import { type FileFilter, recentEntries, searchEntries } from './ranking.ts'
 import { scanFolders } from './scan.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** The host's alone. */
-    fileIndex?: FileIndex
-  }
-}
-
 const PROGRAM = installOf(join(import.meta.dirname, '..', '..'))
 const MAX_ROOTS = 20
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures']

@@ -23,13 +23,6 @@ import {
 import { runTesters, testersOf } from './testers.ts'
 import { runVote, voteState } from './vote.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** On the host only. */
-    focusGroups?: FocusGroups
-  }
-}
-
 /** Runs the steps whose outcome the checkpoint does not hold yet. Entering one saves the one before. */
 async function runFocusGroup(runs: FocusGroups, run: LiveFocusGroup): Promise<undefined> {
   const { app } = runs

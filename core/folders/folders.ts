@@ -12,12 +12,6 @@ import { maybe } from '../store/form.ts'
 import { TEXT } from '../store/forms.ts'
 import { freeName, heightOf, pathOf, siblingsOf } from './tree.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    folders: Folders
-  }
-}
-
 const MAX_FOLDER_DEPTH = 3
 const MAX_NAME = 80
 

@@ -19,12 +19,6 @@ import { type GalleryState, galleryFile } from './gallery-file.ts'
 import { Generations } from './generations.ts'
 import { isPlaybookView, playbookIdOf, playbookViews } from './playbook-views.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    gallery: Gallery
-  }
-}
-
 interface ItemFilters {
   /** `mine` or `org`; anything else keeps all. */
   scope?: string

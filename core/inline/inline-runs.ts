@@ -7,12 +7,6 @@ import { writeInlineAnswer } from './answer.ts'
 import { keepExchange } from './exchange.ts'
 import type { Task } from './prompts.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    inline: InlineRuns
-  }
-}
-
 const MAX_TEXT = 12_000
 const MAX_QUESTION = 2000
 /** Milliseconds for which an ended run can still be asked for. */

@@ -21,12 +21,6 @@ import { forChat, type Retrieved, readPassage, type WantedLines } from './passag
 import { type Ranking, rank } from './ranking.ts'
 import { absolute, type FolderTimes, ownUploadText } from './walk.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    knowledge: KnowledgeBase
-  }
-}
-
 const MAX_NAME = 120
 const MAX_PATHS = 50
 const USUAL_HITS = 8

@@ -5,12 +5,6 @@ import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import type { CallerContext, RiskName, ToolArgs } from '../../common/tools.ts'
 import { type Grant, newGrant, readGrants, writeGrants } from './pc-grants.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    approvals: Approvals
-  }
-}
-
 interface ApprovalQuestion {
   id?: string
   tool: string

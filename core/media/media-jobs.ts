@@ -16,13 +16,6 @@ import { config } from '../config.ts'
 import { Durations } from './durations.ts'
 import { mediaQueue } from './runner.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** The host's only. */
-    mediaJobs?: MediaJobs
-  }
-}
-
 /** Milliseconds: a finished job is listed, changes are gathered for one event, and the runner is first asked. */
 const KEEP_MS = 30 * 60_000
 const TELL_AFTER = 250

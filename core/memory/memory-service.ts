@@ -12,12 +12,6 @@ import type { PersonLearned } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    memory: MemoryService
-  }
-}
-
 /** A member of an organisation, who sees only their own memories; without one, all are seen. */
 type Owner = string | null | undefined
 

@@ -12,12 +12,6 @@ import { announceStatus } from '../status.ts'
 import { childEnv, endWithUs, findProgram, IS_WIN, killTree } from '../system/platform.ts'
 import { bearer } from './providers.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    hermes?: HermesService
-  }
-}
-
 const DEFAULT_PORT = '8642'
 const KEY_BYTES = 24
 const LOG_LINES = 300

@@ -17,12 +17,6 @@ import { RateLimit } from './rate-limit.ts'
 import { resolve } from './stand-in.ts'
 import { Window } from './window.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    models: Models
-  }
-}
-
 type QuickOptions = Pick<CompleteOptions, 'maxTokens' | 'signal' | 'meta' | 'exact' | 'once' | 'isAside'>
 
 const QUICK_TOKENS = 60

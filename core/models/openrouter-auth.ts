@@ -13,12 +13,6 @@ import { sha256base64url } from '../system/hash.ts'
 import { limitTest } from './limit-test.ts'
 import { routerHeaders } from './providers.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    openrouter: OpenRouterAuth
-  }
-}
-
 const VERIFIER_BYTES = 48
 const REPORT_AGE = 300_000
 const REPORT_TIMEOUT = 8000

@@ -12,12 +12,6 @@ import { absorb, addFacts, applyPatch, inputName, learn, newProfile, renewFact }
 import { peopleBlock, selectPeople } from './prompt.ts'
 import { saidBefore } from './whose-fact.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    people: PeopleStore
-  }
-}
-
 /** On the host every caller sees every profile; in an organisation only those with the same owner. */
 interface Caller {
   owner?: string | null

@@ -11,12 +11,6 @@ import { checkedSharing, cleanContent, makeEntry } from './entry.ts'
 import { matchPlaybooks, searchPlaybooks } from './matching.ts'
 import { playbookBlock } from './prompt.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    playbooks: Playbooks
-  }
-}
-
 const MAX_PLAYBOOKS = 300
 const MATCHES_IN_PROMPT = 3
 const STEPS_ARE_REQUIRED = 'steps are required: the most direct steps that worked, one per line'

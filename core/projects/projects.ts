@@ -11,12 +11,6 @@ import { maybe } from '../store/form.ts'
 import { TEXT, TIMES } from '../store/forms.ts'
 import { withOrganisations } from '../web-mode/organisations.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    projects: Projects
-  }
-}
-
 const STORED = { id: TEXT, name: '', instructions: '', knowledge: '', org: maybe(''), ...TIMES }
 
 export const PROJECT_INPUT = {

@@ -18,12 +18,6 @@ import { cleanFields, type TemplateInput } from './fields.ts'
 import { matchTemplates, promptLibraryBlock } from './prompt.ts'
 import { templatesFile } from './templates-file.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    promptLibrary: PromptLibrary
-  }
-}
-
 const MATCHES_IN_PROMPT = 3
 
 /**

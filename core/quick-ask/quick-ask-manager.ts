@@ -15,12 +15,6 @@ import { ask, capture } from './ask.ts'
 import { saveSettings } from './settings.ts'
 import { applyShortcut } from './shortcut.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    quickAsk: QuickAskManager
-  }
-}
-
 /** What one person typed and asked last. */
 type Personal = Pick<QuickAskSettings, 'lastDraft' | 'lastChatId' | 'recentChatIds'>
 

@@ -21,12 +21,6 @@ import {
   type ResearchRuns,
 } from './run.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    research: ResearchRuns
-  }
-}
-
 const DEEP_RESEARCH: StudyKind<ResearchRun> = {
   noun: 'deep research run',
   folder: 'deep-research',

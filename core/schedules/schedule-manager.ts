@@ -20,12 +20,6 @@ import { claim, fire, isAtWork, resumeRuns, sweep } from './runs.ts'
 import { SchedulesFile } from './schedules-file.ts'
 import type { ScheduleInput } from './validate.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    schedules: ScheduleManager
-  }
-}
-
 /** A web user, who reaches only their own schedules; nobody reaches them all. */
 export type Owner = string | null | undefined
 

@@ -5,12 +5,6 @@ import type { DesktopElement } from './controls/elements.ts'
 import type { Bounds, Point, ScreenEntry } from './displays.ts'
 import type { LastFront } from './input/front-window.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    screen: Screen
-  }
-}
-
 declare module '../bridge.ts' {
   interface Bridge {
     /**

@@ -12,12 +12,6 @@ import { isKept, SOURCES } from './sources.ts'
 import { TermIndex } from './term-index.ts'
 import { build, catchUp, pack } from './updates.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    search: SearchIndex
-  }
-}
-
 const USUAL_RESULTS = 30
 const MOST_RESULTS = 200
 /** Milliseconds of quiet after which reported changes are read. */

@@ -9,13 +9,6 @@ import { type DataFile, listFile } from '../store/data-file.ts'
 import { normalizeItem, patched, type SignupInput, withStatus } from './item.ts'
 import { buildSignupTask } from './task.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** Only the host has a browser to sign up with. */
-    signups?: SignupQueue
-  }
-}
-
 /** A web user; nobody for the host, who sees all. */
 type Owner = string | null | undefined
 

@@ -17,12 +17,6 @@ import { publish } from './publish.ts'
 import { singlePage } from './single-page.ts'
 import { validFiles } from './validate.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    sites: SiteManager
-  }
-}
-
 /** Ends the name of a deleted site's folder. */
 const REMOVED = '.removed'
 /** Characters. */

@@ -21,12 +21,6 @@ import { TEXT } from '../store/forms.ts'
 import { Removed } from '../store/removed.ts'
 import { CATALOG } from './catalog.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    starters: Starters
-  }
-}
-
 const MAX_TITLE = 120
 const MAX_CATEGORY = 60
 const MAX_DESCRIPTION = 200

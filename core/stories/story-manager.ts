@@ -12,12 +12,6 @@ import { newStory, type StoryWish, TITLE } from './new-story.ts'
 import { remake, runStory } from './pipeline.ts'
 import { publicView, type StoryRecord } from './record.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    stories: StoryManager
-  }
-}
-
 const STORY: StudyKind<StoryRecord> = {
   noun: 'story video',
   folder: 'stories',

@@ -11,12 +11,6 @@ import { TEXT, TIMES } from '../store/forms.ts'
 import { RetriedFile } from '../store/retried-file.ts'
 import { areAlike, hashOf, wordSet } from './likeness.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    tasks: TaskStore
-  }
-}
-
 const LIMITS = { text: 500, quote: 300, hint: 120 }
 const STORED = {
   id: TEXT,

@@ -10,12 +10,6 @@ import { FIRST_TOOLS, withBrief } from './first-tools.ts'
 /** Characters of what a connector says of itself. */
 const ABOUT_LENGTH = 60
 
-declare module '../../common/app.ts' {
-  interface App {
-    tools: ToolRegistry
-  }
-}
-
 /** Whether a tool may exist in an organisation. */
 const tenantToolAllowed = ({ name, category }: ToolDefinition) =>
   !isHostOnlyTool(name) && !HOST_ONLY_GROUPS.includes(category)

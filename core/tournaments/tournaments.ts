@@ -22,13 +22,6 @@ import {
 import { tournamentState } from './state.ts'
 import { runVote } from './vote.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** On the host only. */
-    tournaments?: Tournaments
-  }
-}
-
 /** Runs the steps whose outcome the checkpoint does not hold yet. */
 async function runTournament(runs: Tournaments, run: LiveTournament): Promise<undefined> {
   const { cp } = run

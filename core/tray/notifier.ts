@@ -6,13 +6,6 @@ import { kindEnabled, type TrayNotification, type TraySnapshot, traySnapshot } f
 import { type Alert, alertOf, makeNotification, mediaAlerts } from './alerts.ts'
 import { SeenTracker } from './seen-tracker.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** The host's only. */
-    notifier?: Notifier
-  }
-}
-
 declare module '../bridge.ts' {
   interface Bridge {
     updateTray?(snapshot: TraySnapshot): void

@@ -20,12 +20,6 @@ import { applyPatch, cleanConcepts, cleanPlan, newTrack, type TrackInput } from 
 import { updateMastery } from './mastery.ts'
 import { askPlan, askQuiz, askVerdict } from './teaching.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    tutor: TutorManager
-  }
-}
-
 const QUESTIONS = 3
 const STORED = {
   id: TEXT,

@@ -15,12 +15,6 @@ import { MAX_DAYS, usageRange } from './range.ts'
 import { addBucket, addDay, emptyBucket, emptyDay, latencyOf } from './records.ts'
 import { SAVED_USAGE } from './shape.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    usage: UsageLedger
-  }
-}
-
 const FLUSH_DELAY = 2000
 /** How large the file of changes may grow beside the whole one, before that is written anew. */
 const CHANGES_SHARE = 1 / 2

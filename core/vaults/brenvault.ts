@@ -13,13 +13,6 @@ import { pathsOf, readPublicKey, readRecipients, readRegistry } from './brenvaul
 import { BRV_MAP, type CopyOptions, importToApp, saveFromApp } from './brenvault-keys.ts'
 import { isVaultName } from './values.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** The person's vault of encrypted secrets; an organisation has none. */
-    brenvault?: Brenvault
-  }
-}
-
 const ENDING = '.age'
 /** Characters of a public key that an answer shows. */
 const KEY_SHOWN = 10

@@ -26,13 +26,6 @@ import {
 } from './stored-logins.ts'
 import { hasValue, isVaultName, slugOf, vaultDelete, vaultPut } from './values.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** Only the host has saved logins. */
-    credentials?: CredentialVault
-  }
-}
-
 const MAX_ID = 48
 
 /** `site` stands in for `url`. */

@@ -14,12 +14,6 @@ import { type LiveRun, newRun, publicRun, type WorkflowRuns } from './run.ts'
 import { retryNode, WORKFLOW_RUNS } from './runner.ts'
 import { validateWorkflow } from './validate.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    workflows: WorkflowManager
-  }
-}
-
 const WORKFLOW = { id: ID, name: TEXT, ...GRAPH, version: 1, ...TIMES }
 
 /** The saved workflows and their runs. `user` is who asks: in an organisation everybody has only their own. */
