@@ -22,7 +22,7 @@ export function AnswerFooter(props: AnswerProps) {
   const { message, chatId, isLast } = props
   const text = messageText(message)
   return (
-    <footer>
+    <footer className="note">
       <Rating message={message} chatId={chatId}>
         <CopyButton label={t('copyReply')} text={text} isMarkdown />
         <SavedButtons message={message} chatId={chatId} />

@@ -15,7 +15,7 @@ export function ChatHeader({ chatId }: { chatId: string | null }) {
       <h1 title={title}>{title || t('newChat')}</h1>
       {isArchived && <Badge>Archived</Badge>}
       {tags?.map((tag) => (
-        <span key={tag} className="chat-tag">
+        <span key={tag} className="chat-tag note">
           #{tag}
         </span>
       ))}

@@ -77,7 +77,7 @@ function ContextUsage({ chatId, paneIndex }: BarProps & { chatId: string }) {
 
   const percent = context ? Math.min(100, Math.round(context.pct * 100)) : 0
   return (
-    <section className="chat-context-usage" aria-label="Context usage">
+    <section className="chat-context-usage note" aria-label="Context usage">
       <div className="chat-context-line">
         <div>
           <span>Context</span>

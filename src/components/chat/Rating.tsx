@@ -42,7 +42,7 @@ export function Rating({ message, chatId, children }: RatingProps) {
 
   return (
     <>
-      <div className="chat-message-actions">
+      <div className="chat-message-actions note">
         {children}
         {/* biome-ignore lint/a11y/useSemanticElements: a fieldset does not flow with the line */}
         <span role="group" aria-label="Rate this answer">

@@ -99,7 +99,7 @@ function InlineCard() {
         <AskField field={question} />
         <ErrorLine text={error} />
         {note && (
-          <p className="inline-note" role="status">
+          <p className="note" role="status">
             {note}
           </p>
         )}

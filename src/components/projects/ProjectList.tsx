@@ -32,7 +32,7 @@ export function ProjectList() {
           onClick={startNewProject}
         />
       </header>
-      {!projects.length && <p className="projects-none">No projects yet.</p>}
+      {!projects.length && <p className="note px-2 py-1">No projects yet.</p>}
       {shown.map((project) => (
         <ProjectRow
           key={project.id}

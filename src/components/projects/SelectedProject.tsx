@@ -52,7 +52,7 @@ function ProjectChats({ project, selection }: SectionProps & { project: ProjectR
       {chats.length ? (
         <ChatTree chats={chats} selection={selection} />
       ) : (
-        <p className="projects-none">No chats in this project yet.</p>
+        <p className="note px-2 py-1">No chats in this project yet.</p>
       )}
     </section>
   )

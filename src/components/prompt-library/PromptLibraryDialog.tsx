@@ -82,7 +82,7 @@ export function PromptLibraryDialog() {
         </ActionButton>
         <ErrorLine text={error || loadError} />
       </div>
-      <div className="prompt-library-list">
+      <div className="prompt-library-list stack">
         {form && (
           <TemplateEditor key={form.id} form={form} onChange={setForm} onClose={() => setForm(null)} />
         )}

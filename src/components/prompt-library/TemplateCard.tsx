@@ -38,7 +38,7 @@ export function TemplateCard({ template, onUse, onEdit, onChange, children }: Te
   )
 
   return (
-    <article className="card prompt-library-card" aria-label={title}>
+    <article className="card prompt-library-card stack" aria-label={title}>
       <header>
         <h3 dir="auto">{title}</h3>
         {shortcut && <span className="text-muted">/{shortcut}</span>}

@@ -77,7 +77,7 @@ export function TemplateEditor({ form, onChange, onClose }: TemplateEditorProps)
   }
 
   return (
-    <section className="card prompt-library-form" aria-label="Template editor">
+    <section className="card prompt-library-form stack" aria-label="Template editor">
       <h3>{id ? 'Edit template' : 'New template'}</h3>
       <div className="columns">
         <Field label="Title">

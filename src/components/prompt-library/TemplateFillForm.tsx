@@ -49,7 +49,7 @@ export function TemplateFillForm({ template, values, onValues, onInsert, onCance
     <form
       // Under the last card of a list, the focus alone would bring only the first field into sight.
       ref={bringIntoView}
-      className="prompt-library-form"
+      className="prompt-library-form stack"
       aria-label={`Fill template ${title}`}
       onSubmit={insert}
     >

@@ -84,7 +84,7 @@ function CopyButton({ text }: { text: string }) {
 }
 
 const Streaming = () => (
-  <p className="quick-ask-foot" role="status">
+  <p className="quick-ask-foot note" role="status">
     <Spinner />
     Streaming answer…
   </p>
@@ -96,7 +96,7 @@ function FootNote() {
   const hasFailed = useAppStore(({ quickAsk }) => !!quickAsk.error)
   if (hasFailed) return null
   return (
-    <p className="quick-ask-foot">
+    <p className="quick-ask-foot note">
       Shortcut: {shortcutLabel(registered || PAGE_SHORTCUT, 'Ctrl/⌘')}. The full thread opens in the main
       window.
     </p>

@@ -31,15 +31,15 @@ export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
         <Badge tone={verified ? 'ok' : 'warn'}>{verified ? 'Verified registry entry' : 'Unverified'}</Badge>
       </div>
       <h3>{title}</h3>
-      <p className="reply-source-facts">
+      <p className="note">
         {url || fileName || title}
-        {seen && <span>Seen {seen}</span>}
+        {seen && <span className="block">Seen {seen}</span>}
       </p>
       <h4>Excerpt</h4>
       {excerpt ? (
         <blockquote>{excerpt}</blockquote>
       ) : (
-        <p className="reply-source-facts">No excerpt stored for this source.</p>
+        <p className="note">No excerpt stored for this source.</p>
       )}
       {error && (
         <p className="notice" data-tone="bad" role="alert">
@@ -74,9 +74,7 @@ export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
         )}
       </div>
       {kind !== 'web' && (
-        <p className="reply-source-facts">
-          PDF/image sources show extracted text here; the original opens externally.
-        </p>
+        <p className="note">PDF/image sources show extracted text here; the original opens externally.</p>
       )}
     </section>
   )

@@ -142,7 +142,7 @@ function Pager({ page, pageCount, onTurn }: PagerProps) {
         disabled={page <= 1}
         onClick={() => onTurn(page - 1)}
       />
-      <label>
+      <label className="check">
         Page
         <input
           type="number"

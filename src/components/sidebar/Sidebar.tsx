@@ -36,7 +36,7 @@ export function Sidebar() {
         onChange={setText}
         title="Search chats (Ctrl/Cmd+K opens command palette)"
       />
-      <div className="sidebar-filters">
+      <div className="sidebar-filters note">
         <TagFilter chosen={tags} onChange={setTags} />
         <div>
           <ArchiveSwitch value={archive} onChange={setArchive} />

@@ -102,10 +102,15 @@ export function StarterTemplates({ chatId }: BarProps) {
       {matching.length || !starters.length ? (
         <Shelf key={`${category} ${words}`} starters={matching} onChoose={choose} />
       ) : (
-        <div className="empty starters-none">
+        <div className="empty stack justify-items-center">
           <p>No templates match{search && ` "${search}"`}.</p>
           {words && (
-            <ActionButton size="sm" aria-label="Save search as template" onClick={() => setNewTitle(words)}>
+            <ActionButton
+              size="sm"
+              className="max-w-full"
+              aria-label="Save search as template"
+              onClick={() => setNewTitle(words)}
+            >
               <span className="truncate">Save "{words}" as a template</span>
             </ActionButton>
           )}

@@ -38,13 +38,14 @@ export function VariantCard({ variant: { label, text, note, words } }: { variant
       <header>
         <h3>{label}</h3>
         <span
+          className="note"
           role="img"
           aria-label={`${words} words, ${words > before ? 'up' : 'down'} from ${before} words`}
         >
           {before} → {words} words
         </span>
       </header>
-      <p>{note || 'Polished for tone and clarity.'}</p>
+      <p className="note">{note || 'Polished for tone and clarity.'}</p>
       <blockquote dir="auto">{text}</blockquote>
       <footer>
         <ActionButton size="sm" variant="soft" onClick={() => take({ forEditing: false })}>

@@ -35,7 +35,7 @@ export function WritingPolishPanel() {
   }, [busy])
 
   return (
-    <section ref={region} className="writing-panel" aria-label="Writing assistant" tabIndex={-1}>
+    <section ref={region} className="writing-panel stack" aria-label="Writing assistant" tabIndex={-1}>
       <header>
         <h2>Polish draft</h2>
         <ActionButton
@@ -47,12 +47,12 @@ export function WritingPolishPanel() {
           Reject
         </ActionButton>
       </header>
-      <p>
+      <p className="note">
         Selected {countNoun(countWords(selection), 'word')}: “<bdi>{excerpt(selection, 0, QUOTED)}</bdi>”
       </p>
       <PolishChoices key={`${start} ${selection}`} />
       {busy && (
-        <p role="status">
+        <p className="note" role="status">
           <Spinner /> Polishing draft…
         </p>
       )}

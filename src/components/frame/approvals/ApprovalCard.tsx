@@ -39,14 +39,14 @@ export function ApprovalCard({ request }: { request: ApprovalRequest }) {
         </strong>
         <Badge tone="warn">{request.risk}</Badge>
       </header>
-      <p>{originOf(request)}</p>
+      <p className="note">{originOf(request)}</p>
       {detail && (
         <ScrollingText>
           <Lines of={detail} />
         </ScrollingText>
       )}
       {request.allowAll && (
-        <p>
+        <p className="note">
           You won't be asked again for 30 days: your web chats can run any action, including on your linked
           PCs.
         </p>

@@ -44,7 +44,7 @@ export function ApprovalCards() {
 function ApproveAll({ requests }: { requests: ApprovalRequest[] }) {
   return (
     <div className="frame-approve-all float">
-      <ol>
+      <ol className="note">
         {requests.map((request) => (
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           <li key={request.id} dir="auto" tabIndex={0}>

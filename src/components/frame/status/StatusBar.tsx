@@ -26,7 +26,7 @@ export function StatusBar() {
   const items = isMobile ? [] : serviceItems(status, isLimited)
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: as a landmark it has a name
-    <footer className="frame-statusbar" aria-label="Status and services">
+    <footer className="frame-statusbar note" aria-label="Status and services">
       {connection === 'signed-out' ? (
         <span className="text-warn" role="status">
           Signed out.{' '}
