@@ -1,6 +1,5 @@
 import { errorText } from '../../common/errors.ts'
 import type { ScreenSelection } from '../../common/inline.ts'
-import { Limiter } from '../../common/limits.ts'
 import type {
   Desktop,
   DesktopWindow,
@@ -12,10 +11,8 @@ import type {
   Size,
 } from '../desktop/desktop.ts'
 import { keptInside, workAreaAt } from '../desktop/work-area.ts'
-import type { Shell } from '../shell.ts'
 import { openFromTray } from '../tray/actions.ts'
-import { withoutFloating } from '../window/aside.ts'
-import { openFloating } from '../window/floating.ts'
+import { FloatingWindow } from '../window/floating.ts'
 import { pageBridge } from '../window/page-bridge.ts'
 
 const INLINE_WINDOW: Size = { width: 420, height: 480 }
@@ -35,40 +32,27 @@ const inFront = ({ readSelection, readClipboard }: Desktop): Promise<SelectionIn
  * Opens beside the pointer on what is selected in any program. Only a press reads the selection. Between two
  * presses the window waits hidden and empty: a new one would take a second each time.
  */
-export class InlinePopup {
-  window?: DesktopWindow
-  #shell: Shell
+export class InlinePopup extends FloatingWindow {
   #selection: ScreenSelection = NOTHING
-  /** A second press may come while the window still opens. */
-  #inTurn = new Limiter(1)
-
-  constructor(shell: Shell) {
-    this.#shell = shell
-  }
 
   /** Never fails: the interface is told why no popup came. */
   trigger = (): Promise<void> =>
-    this.#inTurn
+    this.inTurn
       .run(() => this.#show())
       .catch((error) => {
-        this.#shell.core!.events.emit('inline.error', { code: 'popup_failed', error: errorText(error) })
+        this.shell.core!.events.emit('inline.error', { code: 'popup_failed', error: errorText(error) })
       })
 
-  close = (): Promise<void> => this.#inTurn.run(() => this.#hide())
-
-  /** Does something behind the window, which comes back afterwards. Its keys wait until then. */
-  withoutWindow<T>(work: () => Promise<T>): Promise<T> {
-    return this.#inTurn.run(() => withoutFloating(this.window, work))
-  }
+  close = (): Promise<void> => this.inTurn.run(() => this.#hide())
 
   /** Makes the window ahead of the first press. */
   prepare = (): Promise<void> =>
-    this.#inTurn.run(async () => {
+    this.inTurn.run(async () => {
       if (!this.window) await (await this.#open(inlineWindowBounds([], UNKNOWN_POINTER))).hide()
     })
 
   async #show(): Promise<void> {
-    const shell = this.#shell
+    const { shell } = this
     const { desktop } = shell
     const [main, point = UNKNOWN_POINTER, displays, { later, ...selection }] = await Promise.all([
       shell.window?.readState(),
@@ -104,31 +88,26 @@ export class InlinePopup {
     this.window?.send('onInlineSelection', selection)
   }
 
-  async #open(bounds: Rect): Promise<DesktopWindow> {
-    const window = await openFloating(this.#shell, {
+  #open(bounds: Rect): Promise<DesktopWindow> {
+    const wanted = {
       page: 'inline',
       bounds,
       minimum: MINIMUM,
       bridge: this.#bridge(),
-      loaded: (window) => window.send('onInlineSelection', this.#selection),
-    })
-    this.window = window
-    window.on('closed', () => {
-      this.window = undefined
-      this.#selection = NOTHING
-    })
-    return window
+      loaded: (window: DesktopWindow) => window.send('onInlineSelection', this.#selection),
+    }
+    return this.open(wanted, () => (this.#selection = NOTHING))
   }
 
   /** No more than a window without a frame needs. */
   #bridge(): PageBridge {
-    const { values, calls } = pageBridge(this.#shell)
+    const { values, calls } = pageBridge(this.shell)
     return {
       values,
       calls: {
         copyText: calls.copyText,
         inlineClose: this.close,
-        inlineOpenChat: (chatId: string) => openFromTray(this.#shell, { chatId }),
+        inlineOpenChat: (chatId: string) => openFromTray(this.shell, { chatId }),
       },
       listeners: ['onInlineSelection'],
     }

@@ -1,9 +1,6 @@
-import { Limiter } from '../../common/limits.ts'
 import type { DesktopWindow, Display, Rect, Size, WindowState } from '../desktop/desktop.ts'
 import { keptInside, workAreaAt } from '../desktop/work-area.ts'
-import type { Shell } from '../shell.ts'
-import { withoutFloating } from '../window/aside.ts'
-import { openFloating } from '../window/floating.ts'
+import { FloatingWindow } from '../window/floating.ts'
 import { pageBridge } from '../window/page-bridge.ts'
 
 const SIZE: Size = { width: 680, height: 540 }
@@ -12,17 +9,9 @@ const MINIMUM: Size = { width: 420, height: 320 }
 const LEAST_DROP = 40
 
 /** Hidden, the window keeps its page with all that was typed, attached and answered. */
-export class QuickAskWindow {
-  window?: DesktopWindow
-  #shell: Shell
-  /** A second press may come while the window still opens. */
-  #inTurn = new Limiter(1)
+export class QuickAskWindow extends FloatingWindow {
   /** The window was asked for before it was made. */
   #isComing = false
-
-  constructor(shell: Shell) {
-    this.#shell = shell
-  }
 
   isVisible(): boolean {
     return !!this.window && !this.window.state.hidden && !this.window.state.minimized
@@ -44,17 +33,12 @@ export class QuickAskWindow {
   /** Makes the window ahead of the first press, where there is a shortcut to press. */
   prepare = () =>
     this.#step(async () => {
-      if (!this.window && this.#shell.core!.quickAsk.registered) await (await this.#open()).hide()
+      if (!this.window && this.shell.core!.quickAsk.registered) await (await this.#open()).hide()
     })
 
-  /** Does something behind the window, which comes back afterwards. Its keys wait until then. */
-  withoutWindow<T>(work: () => Promise<T>): Promise<T> {
-    return this.#inTurn.run(() => withoutFloating(this.window, work))
-  }
-
   #step(step: () => Promise<void>): Promise<void> {
-    return this.#inTurn.run(step).catch((error) => {
-      if (!this.#shell.quitting) console.error('The Quick Ask window failed:', error)
+    return this.inTurn.run(step).catch((error) => {
+      if (!this.shell.quitting) console.error('The Quick Ask window failed:', error)
     })
   }
 
@@ -62,34 +46,29 @@ export class QuickAskWindow {
     const window = this.window ?? (await this.#open())
     await window.place(await this.#placeFor(window.state.bounds))
     await window.show({ focus: true })
-    this.#shell.core!.quickAsk.open()
+    this.shell.core!.quickAsk.open()
   }
 
   /** The system hands the keyboard back to the program that the person was in. */
   async #hide(): Promise<void> {
     await this.window?.hide()
-    this.#shell.core!.quickAsk.close()
+    this.shell.core!.quickAsk.close()
   }
 
   async #placeFor({ width, height }: Size): Promise<Rect> {
-    const { desktop, window: main } = this.#shell
+    const { desktop, window: main } = this.shell
     return quickAskBounds(await desktop.displays(), main?.state, { width, height })
   }
 
   async #open(): Promise<DesktopWindow> {
-    const shell = this.#shell
+    const { shell } = this
     const bounds = await this.#placeFor(SIZE)
     const { values, calls, listeners } = pageBridge(shell)
     // The embedded browser has its place in the main window.
     const { setBrowserBounds, setBrowserKeyboard, ...own } = calls
     const bridge = { values, calls: own, listeners }
-    const window = await openFloating(shell, { page: 'quickask', bounds, minimum: MINIMUM, bridge })
-    this.window = window
-    window.on('closed', () => {
-      this.window = undefined
-      shell.core!.quickAsk.close()
-    })
-    return window
+    const wanted = { page: 'quickask', bounds, minimum: MINIMUM, bridge }
+    return this.open(wanted, () => shell.core!.quickAsk.close())
   }
 }
 
