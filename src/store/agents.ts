@@ -5,10 +5,6 @@ import { refresher } from './joined.ts'
 import { type AppState, atStart, type GetState, type SetState, type Slice } from './state.ts'
 import { CLEARED_AT, recall, remember } from './storage.ts'
 
-declare module './state.ts' {
-  interface AppState extends AgentsSlice {}
-}
-
 declare module '../../common/agents/agent.ts' {
   interface Agent {
     /** Only in the interface: the end of what an agent writes that nobody watches. */

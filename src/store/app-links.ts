@@ -3,10 +3,6 @@ import { errorText } from '../../common/errors.ts'
 import { api, post } from '../api/client.ts'
 import type { Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends AppLinksSlice {}
-}
-
 interface AppLinksSlice {
   /** Both lists are null until they have loaded; a load that fails leaves its list as it was. */
   linkedApps: LinkedApps | null

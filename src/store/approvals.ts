@@ -2,10 +2,6 @@ import type { ApprovalDecision, ApprovalRequest } from '../../common/approvals.t
 import { post } from '../api/client.ts'
 import { atStart, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends ApprovalsSlice {}
-}
-
 interface ApprovalsSlice {
   /** Questions that wait for the person, the newest last. They go when the event says that they are answered. */
   approvals: ApprovalRequest[]

@@ -2,10 +2,6 @@ import type { BidState } from '../../common/bids.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 import { type RunsById, runsById, withRun } from './studies.ts'
 
-declare module './state.ts' {
-  interface AppState extends BidsSlice {}
-}
-
 interface BidsSlice {
   /** The latest state of each bid pack of this launch. */
   bids: RunsById<BidState>

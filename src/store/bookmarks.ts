@@ -6,10 +6,6 @@ import { withField } from './lists.ts'
 import { changeChat } from './shown-chats.ts'
 import { atStart, type GetState, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends BookmarksSlice {}
-}
-
 type Saved = MessageBookmark | null
 
 interface BookmarksSlice {

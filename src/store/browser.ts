@@ -14,10 +14,6 @@ import {
   type Slice,
 } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends BrowserSlice {}
-}
-
 /** What happened in one tab. */
 interface Timeline {
   entries: TraceEntry[]

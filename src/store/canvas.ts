@@ -4,10 +4,6 @@ import { keepSame } from './lists.ts'
 import { isLimitedWebUser } from './start.ts'
 import { type AppState, atStart, onEvents, type Patch, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends CanvasSlice {}
-}
-
 export type ShownBoard = Omit<ChatCanvas, 'owner'>
 
 interface CanvasSlice {

@@ -10,10 +10,6 @@ import { dropChats, isChatShown, isSplitShown, readChat, show } from './shown-ch
 import { atStart, type Slice } from './state.ts'
 import { LAST_CHAT, remember } from './storage.ts'
 
-declare module './state.ts' {
-  interface AppState extends ChatsSlice {}
-}
-
 interface ChatsSlice {
   /** Every saved chat, pinned ones first, then the latest. */
   chats: ChatMeta[]

@@ -1,10 +1,6 @@
 import { type PullRequestRef, pullRequestName, type ReviewFinding } from '../../common/code-host.ts'
 import { onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends CodeHostSlice {}
-}
-
 interface ReviewProgress {
   status: 'reviewing' | 'ready' | 'done'
   findings?: ReviewFinding[]

@@ -4,10 +4,6 @@ import { api, post } from '../api/client.ts'
 import { type GetState, onEvents, type SetState, type Slice } from './state.ts'
 import { type RunsById, withReply, withRun } from './studies.ts'
 
-declare module './state.ts' {
-  interface AppState extends CompareSlice {}
-}
-
 declare module './composer-options.ts' {
   interface ComposerOptions {
     /** Send goes to every model of `compareModels`, not to the chat's own. */

@@ -8,10 +8,6 @@ import { keptByChat } from './kept-by-chat.ts'
 import type { AppState, Slice } from './state.ts'
 import { DRAFT_FILES } from './storage.ts'
 
-declare module './state.ts' {
-  interface AppState extends ComposerFilesSlice {}
-}
-
 /** A file under a message box. It has an `id` once it is stored, or an `error` when that failed. */
 export interface ComposerAttachment extends Partial<Omit<FileMeta, 'kind'>> {
   tmpId: string

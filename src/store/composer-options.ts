@@ -2,10 +2,6 @@ import type { TurnOptions } from '../../common/chats/messages.ts'
 import { NO_CHAT } from './drafts.ts'
 import type { AppState, Patch, Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends ComposerOptionsSlice {}
-}
-
 /** What the person has switched under a chat's message box. A feature adds its options from its own file. */
 export interface ComposerOptions extends TurnOptions {}
 

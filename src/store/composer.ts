@@ -1,10 +1,6 @@
 import { clipSelection } from '../../common/chats/selection.ts'
 import type { Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends ComposerSlice {}
-}
-
 /** Texts that other screens hand to the composer. */
 interface ComposerSlice {
   /** A text to add to what is typed, each time the number rises. */

@@ -5,10 +5,6 @@ import { refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { atStart, type GetState, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends DashboardSlice {}
-}
-
 interface DashboardSlice {
   dashboard: DashboardPayload | null
   dashboardLayout: DashboardLayout | null

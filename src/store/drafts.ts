@@ -2,10 +2,6 @@ import { keptByChat } from './kept-by-chat.ts'
 import type { AppState, GetState, SetState, Slice } from './state.ts'
 import { DRAFTS } from './storage.ts'
 
-declare module './state.ts' {
-  interface AppState extends DraftsSlice {}
-}
-
 interface DraftsSlice {
   /** What is typed in the single chat view: the open chat's draft. */
   draft: string

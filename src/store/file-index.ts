@@ -3,10 +3,6 @@ import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { onEvents, type SetState, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends FileIndexSlice {}
-}
-
 interface FileIndexSlice {
   /** Null until the index has been heard of. */
   fileIndex: FileIndexStatus | null

@@ -2,10 +2,6 @@ import type { FocusGroupState } from '../../common/focus-groups.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 import { type RunsById, runsById, withRun } from './studies.ts'
 
-declare module './state.ts' {
-  interface AppState extends FocusGroupsSlice {}
-}
-
 interface FocusGroupsSlice {
   /** The latest word on each focus group's vote. */
   focusGroups: RunsById<FocusGroupState>

@@ -2,10 +2,6 @@ import type { FolderRecord } from '../../common/folders.ts'
 import { keepSame } from './lists.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends FoldersSlice {}
-}
-
 interface FoldersSlice {
   /** The whole list comes with the state and with every change of a folder. */
   folders: FolderRecord[]

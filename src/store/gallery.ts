@@ -6,10 +6,6 @@ import { joined } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { type AppState, atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends GallerySlice {}
-}
-
 interface GallerySlice {
   /** The whole library, and the generations that fit the filters; null until the first load. */
   gallery: { library: GalleryItem[]; generations: GenerationItem[] } | null

@@ -13,10 +13,6 @@ import { isSidePage } from '../api/launch.ts'
 import { isLimitedWebUser } from './start.ts'
 import { onEvents, type SetState, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends InlineSlice {}
-}
-
 interface InlineCard {
   open: boolean
   /** Counts the openings: the card takes the focus at each. */

@@ -2,10 +2,6 @@ import type { LibrarySummary } from '../../common/knowledge.ts'
 import { listRefresher } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends KnowledgeSlice {}
-}
-
 interface KnowledgeSlice {
   libraries: LibrarySummary[]
   /** The libraries chosen in this window, by chat id; a chat that is not here has its own `libraryIds`. */

@@ -5,10 +5,6 @@ import { refresher } from './joined.ts'
 import { isLimitedWebUser } from './start.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends MediaSlice {}
-}
-
 interface MediaSlice {
   /** What the media PC makes, has waiting and has just finished. */
   mediaJobs: MediaQueueSnapshot

@@ -5,10 +5,6 @@ import { refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { type AppState, atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends MemorySlice {}
-}
-
 export type MemoryChange =
   | { action: 'approve' | 'reject' | 'pause' | 'resume' | 'delete' }
   | { action: 'pin'; pinned: boolean }

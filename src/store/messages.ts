@@ -10,10 +10,6 @@ import { changeChat, rereadChat } from './shown-chats.ts'
 import { isLimitedWebUser } from './start.ts'
 import type { Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends MessagesSlice {}
-}
-
 interface SendOptions {
   /** The chat to send to, where it is not the open one. */
   chatId?: string | null

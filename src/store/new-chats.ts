@@ -8,10 +8,6 @@ import { show } from './shown-chats.ts'
 import type { Slice } from './state.ts'
 import { LAST_CHAT, remember } from './storage.ts'
 
-declare module './state.ts' {
-  interface AppState extends NewChatsSlice {}
-}
-
 interface NewChatsSlice {
   /** Shows an empty chat; it is made with its first message. */
   newChat(): Promise<void>

@@ -4,10 +4,6 @@ import { withMeta, withSummaries } from './lists.ts'
 import { changeChat, dropChats } from './shown-chats.ts'
 import type { Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends OrganizeSlice {}
-}
-
 export type ChatPatch = Partial<
   Pick<
     ChatMeta,

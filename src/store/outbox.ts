@@ -4,10 +4,6 @@ import { refresher } from './joined.ts'
 import { answeringModel } from './model-reach.ts'
 import { type AppState, atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends OutboxSlice {}
-}
-
 interface OutboxSlice {
   /** What waits until the PC is online, in the order in which it goes out. */
   outbox: OutboxItem[]

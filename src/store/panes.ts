@@ -16,10 +16,6 @@ import {
 import type { Slice } from './state.ts'
 import { LAST_CHAT, recall, remember, SEND_TO_ALL } from './storage.ts'
 
-declare module './state.ts' {
-  interface AppState extends PanesSlice {}
-}
-
 interface PanesSlice {
   /** The chats in panes; `isSplitShown` says whether both show. */
   split: SplitView

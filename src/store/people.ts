@@ -3,10 +3,6 @@ import { api } from '../api/client.ts'
 import { listRefresher } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends PeopleSlice {}
-}
-
 interface PeopleSlice {
   /** The most recently seen first. */
   people: PersonProfile[]

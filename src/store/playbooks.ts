@@ -10,10 +10,6 @@ import { upsertById } from './lists.ts'
 import { isLimitedWebUser } from './start.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends PlaybooksSlice {}
-}
-
 interface PlaybooksSlice {
   playbooks: PlaybookEntry[]
   refreshPlaybooks(): Promise<void>

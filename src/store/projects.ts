@@ -4,10 +4,6 @@ import { listRefresher } from './joined.ts'
 import { upsertById } from './lists.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends ProjectsSlice {}
-}
-
 interface ProjectsSlice {
   projects: ProjectRecord[]
   /** The project in the sidebar's form, or `NEW_PROJECT`. */

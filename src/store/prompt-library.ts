@@ -7,10 +7,6 @@ import { joined } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends PromptLibrarySlice {}
-}
-
 interface PromptLibrarySlice {
   /** Favourites first, then the most used. */
   promptLibrary: PromptTemplate[]

@@ -6,10 +6,6 @@ import { isSidePage } from '../api/launch.ts'
 import { readMissing, show } from './shown-chats.ts'
 import { onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends QuickAskSlice {}
-}
-
 /** What Quick Ask holds, also while it is closed. */
 interface QuickAskCard {
   /** The card shows over the page. In Quick Ask's own window it always does. */

@@ -5,10 +5,6 @@ import { joined } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 import { type RunsById, runsById, withRun } from './studies.ts'
 
-declare module './state.ts' {
-  interface AppState extends ResearchSlice {}
-}
-
 interface ResearchSlice {
   /** The latest state of each deep research; of earlier ones once the library has been loaded. */
   research: RunsById<ResearchState>

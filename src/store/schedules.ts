@@ -10,10 +10,6 @@ import { refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { type AppState, atStart, type GetState, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends SchedulesSlice {}
-}
-
 declare module './screen.ts' {
   interface Ui {
     /** A date that the calendar turns to. */

@@ -1,10 +1,6 @@
 import type { FileMeta } from '../../common/files.ts'
 import { onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends ScreenViewerSlice {}
-}
-
 /** A picture, unless its kind says that it is a PDF. */
 export type ViewedFile = Pick<FileMeta, 'id' | 'name'> & { kind?: string }
 

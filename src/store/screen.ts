@@ -4,10 +4,6 @@ import { NARROW_WIDTH, PANELS_FIT_WIDTH } from '../constants.ts'
 import { onSpeaking } from './speech.ts'
 import type { Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends ScreenSlice {}
-}
-
 /** `good` is the core's word for `ok`. */
 type ToastKind = 'info' | 'ok' | 'bad' | 'good'
 

@@ -8,10 +8,6 @@ import { refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { atStart, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends ServicesSlice {}
-}
-
 interface ServicesSlice {
   /** Which services answer; null before the first answer. Asked for every 20 seconds. */
   status: AppStatus | null

@@ -8,10 +8,6 @@ import { isLimitedWebUser } from './start.ts'
 import { type AppState, atStart, type Slice } from './state.ts'
 import { OWN_SETTINGS, recall, remember } from './storage.ts'
 
-declare module './state.ts' {
-  interface AppState extends SettingsSlice {}
-}
-
 interface SettingsSlice {
   /** Null until the state has loaded. The shortcut settings live here too and have no copy elsewhere. */
   settings: Settings | null

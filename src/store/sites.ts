@@ -3,10 +3,6 @@ import { api, post } from '../api/client.ts'
 import { listRefresher } from './joined.ts'
 import { type AppState, atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends SitesSlice {}
-}
-
 export interface SiteRequest {
   name: string
   goal: string

@@ -13,10 +13,6 @@ import { normalizeSplit, removeSplitPane } from './split.ts'
 import { type Slice, starts } from './state.ts'
 import { LAST_CHAT, recall } from './storage.ts'
 
-declare module './state.ts' {
-  interface AppState extends StartSlice {}
-}
-
 interface StartSlice {
   /** The state has loaded; until then the start screen shows. */
   ready: boolean

@@ -4,10 +4,6 @@ import { listRefresher } from './joined.ts'
 import { upsertById } from './lists.ts'
 import { atStart, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends StartersSlice {}
-}
-
 interface StartersSlice {
   /** Ranked when they are loaded; a change does not move one away under the pointer. */
   starters: Starter[]

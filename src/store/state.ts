@@ -1,15 +1,8 @@
 import type { EventName, ServerEvents } from '../../common/events.ts'
 import type { StatePayload } from '../../common/state.ts'
 
-/**
- * Everything that the interface shows, and what can be done with it. Each slice adds its members from its
- * own file:
- *
- *     declare module './state.ts' {
- *       interface AppState extends OutboxSlice {}
- *     }
- */
-// biome-ignore lint/suspicious/noEmptyInterface: slices extend it
+/** Everything that the interface shows, and what can be done with it: the members of all slices in `store.ts`. */
+// biome-ignore lint/suspicious/noEmptyInterface: the store extends it
 export interface AppState {}
 
 export type Patch = Partial<AppState>

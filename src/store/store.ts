@@ -8,8 +8,8 @@
  * Select the smallest thing that you draw, and never build a new list or record in a selector (or wrap it
  * in `useShallow`). No record is changed in place: what did not change stays the same record.
  *
- * **A slice** is a file here with an interface of its fields and actions, which it adds to `AppState`, and a
- * function that makes them; its line stands below. With `atStart` it says what it takes out of the whole
+ * **A slice** is a file here with an interface of its fields and actions, and a function that makes them; its line
+ * stands below, and adds them to `AppState`. With `atStart` it says what it takes out of the whole
  * state and which list it loads. `outbox.ts` shows all of it in forty lines.
  *
  * **An action** is a member of its slice. When the person started it, a failure goes to the caller, who shows
@@ -64,7 +64,7 @@ import { settings } from './settings.ts'
 import { sites } from './sites.ts'
 import { start } from './start.ts'
 import { starters } from './starters.ts'
-import type { AppState } from './state.ts'
+import type { AppState, GetState, SetState } from './state.ts'
 import { stories } from './stories.ts'
 import { tasks } from './tasks.ts'
 import { tournaments } from './tournaments.ts'
@@ -75,7 +75,7 @@ import { webLink } from './web-link.ts'
 import { workflows } from './workflows.ts'
 import { writing } from './writing.ts'
 
-export const useAppStore = create<AppState>()((set, get) => ({
+const slices = (set: SetState, get: GetState) => ({
   ...start(set, get),
   ...services(set, get),
   ...settings(set, get),
@@ -128,7 +128,13 @@ export const useAppStore = create<AppState>()((set, get) => ({
   ...inline(set, get),
   ...screenViewer(set, get),
   ...screen(set, get),
-}))
+})
+
+declare module './state.ts' {
+  interface AppState extends ReturnType<typeof slices> {}
+}
+
+export const useAppStore = create<AppState>()(slices)
 
 useAppStore.subscribe((state, before) => {
   if (state.settings !== before.settings) useAppStore.setState((state) => followSettings(state, before))

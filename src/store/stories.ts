@@ -4,10 +4,6 @@ import { refresher } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 import { type RunsById, withRun } from './studies.ts'
 
-declare module './state.ts' {
-  interface AppState extends StoriesSlice {}
-}
-
 interface StoriesSlice {
   /** The story videos that a card or the strip has asked for, and those that have changed since the start. */
   stories: RunsById<Story>

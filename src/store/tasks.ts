@@ -2,10 +2,6 @@ import type { TaskRecord } from '../../common/tasks/task.ts'
 import { listRefresher } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends TasksSlice {}
-}
-
 interface TasksSlice {
   /** The to-dos without the dismissed ones: suggestions first, then by their due time. */
   tasks: TaskRecord[]

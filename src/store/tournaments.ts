@@ -4,10 +4,6 @@ import { announceEnd } from './announcer.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 import { type RunsById, runsById, withRun } from './studies.ts'
 
-declare module './state.ts' {
-  interface AppState extends TournamentsSlice {}
-}
-
 interface TournamentsSlice {
   /** The latest state of each tournament of this launch. */
   tournaments: RunsById<TournamentState>

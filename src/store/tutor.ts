@@ -6,10 +6,6 @@ import { keepSame } from './lists.ts'
 import { addSummary } from './opening.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends TutorSlice {}
-}
-
 export type TrackWish = Pick<TutorTrack, 'goal' | 'deadline'> & { level: string }
 
 interface TutorSlice {

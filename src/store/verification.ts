@@ -6,10 +6,6 @@ import { changeChat } from './shown-chats.ts'
 import { onEvents, type SetState, type Slice } from './state.ts'
 import { type RunsById, withReply, withRun } from './studies.ts'
 
-declare module './state.ts' {
-  interface AppState extends VerificationSlice {}
-}
-
 interface VerificationSlice {
   verifications: RunsById<VerificationRun>
   verifyAnswer(chatId: string, msgId: string): Promise<void>

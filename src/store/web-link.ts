@@ -3,10 +3,6 @@ import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends WebLinkSlice {}
-}
-
 interface WebLinkSlice {
   /** How the link of this PC to the web app is; null until it is known, and for every web user. */
   weblink: WebLinkStatus | null

@@ -10,10 +10,6 @@ import { listRefresher, refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { atStart, type GetState, onEvents, type SetState, type Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends WorkflowsSlice {}
-}
-
 const SHOWN_RUNS = 3
 
 export type WorkflowDraft = Pick<Workflow, 'id' | 'name'> & Graph

@@ -9,10 +9,6 @@ import {
 import { post } from '../api/client.ts'
 import type { Slice } from './state.ts'
 
-declare module './state.ts' {
-  interface AppState extends WritingSlice {}
-}
-
 interface Polish {
   /** The chat whose draft is polished; null for the empty one. */
   chatId: string | null
