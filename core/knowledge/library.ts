@@ -25,47 +25,18 @@ export const NEW_LIBRARY = {
   bytes: 0,
 } satisfies Partial<Library>
 
-const LIBRARY = {
-  id: ID,
-  name: TEXT,
-  paths: [''],
-  fileCount: 0,
-  chunkCount: 0,
-  lastIndexedAt: maybe(0),
-  error: '',
-}
+const LIBRARY = { ...NEW_LIBRARY, id: ID, name: TEXT, paths: [''], lastIndexedAt: maybe(0) }
 
 const file = (store: Store) =>
   listFile<Library>(store, 'libraries.json', LIBRARY, { wrappedIn: ['libraries'] })
 
-export function readLibraries(store: Store): Library[] {
-  return file(store)
+/** No indexing outlives the program. */
+export const readLibraries = (store: Store): Library[] =>
+  file(store)
     .read()
-    .map((stored) => {
-      const { bytes, ...rest }: Library = { ...NEW_LIBRARY, ...stored }
-      // No indexing outlives the program.
-      return { ...summaryOf(rest), bytes, status: rest.status === 'error' ? 'error' : 'ready' }
-    })
-}
+    .map((library) => ({ ...library, status: library.status === 'error' ? 'error' : 'ready' }))
 
 export const writeLibraries = (store: Store, libraries: Library[]): void =>
   writeJsonAtomic(file(store).path, { libraries })
 
-export function summaryOf(library: LibrarySummary): LibrarySummary {
-  const { id, name, owner, enabled, paths, fileCount, chunkCount, lastIndexedAt } = library
-  const { status, error, stale, createdAt } = library
-  return {
-    id,
-    name,
-    owner,
-    enabled,
-    paths,
-    fileCount,
-    chunkCount,
-    lastIndexedAt,
-    status,
-    error,
-    stale,
-    createdAt,
-  }
-}
+export const summaryOf = ({ bytes, ...summary }: Library): LibrarySummary => summary
