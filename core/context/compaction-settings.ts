@@ -3,23 +3,13 @@ import { clamp } from '../../common/numbers.ts'
 import type { Settings } from '../../common/settings.ts'
 import { DEFAULT_SETTINGS } from '../store/default-settings.ts'
 
-type CompactionSettings = Settings['compaction']
-
-/** Smallest and largest value of each number. */
-const RANGES = { threshold: [0.1, 0.95], keepTurns: [2, 100], spillThreshold: [500, 100_000] } as const
-
-/** The settings as they stand now, whatever their file holds. */
-export function getCompactionSettings(app: App): CompactionSettings {
-  const given: Partial<CompactionSettings> = app.store.settings.compaction ?? {}
-  const number = (key: keyof typeof RANGES) => {
-    const value = Number.isFinite(given[key]) ? given[key]! : DEFAULT_SETTINGS.compaction[key]
-    const [min, max] = RANGES[key]
-    return clamp(value, min, max)
-  }
+/** Within what makes sense: a person may type any number, and leave one out. */
+export function getCompactionSettings({ store }: App): Settings['compaction'] {
+  const given = { ...DEFAULT_SETTINGS.compaction, ...store.settings.compaction }
   return {
-    auto: given.auto !== false,
-    threshold: number('threshold'),
-    keepTurns: Math.floor(number('keepTurns')),
-    spillThreshold: Math.floor(number('spillThreshold')),
+    auto: given.auto,
+    threshold: clamp(given.threshold, 0.1, 0.95),
+    keepTurns: clamp(Math.floor(given.keepTurns), 2, 100),
+    spillThreshold: clamp(Math.floor(given.spillThreshold), 500, 100_000),
   }
 }
