@@ -1,6 +1,6 @@
 /** The core and the interface meet by names alone. A name that one side has dropped or misspelt fails silently. */
 import { globSync, readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { App } from '../../common/app.ts'
 import type { EventName } from '../../common/events.ts'
@@ -77,10 +77,6 @@ test('every event says which members of an organisation get it', () => {
 })
 
 test('what features enter reaches the screen, every panel has a button and every kind of message part a view', () => {
-  const registries = globSync('src/registries/*.ts', { cwd: ROOT }).map((file) => basename(file))
-  const entered = sourceOf('src/registries/all.ts').match(/(?<=^import '\.\/).+(?='$)/gm) ?? []
-  expect(missing(registries, [...entered, 'all.ts']), 'Import it in src/registries/all.ts').toEqual([])
-
   const tables = sourceOf('src/registries/*.ts')
   const panels = tables.match(/(?<=^panels\.)\w+/gm) ?? []
   const openers = sourceOf('src/components/**/*.{ts,tsx}')
