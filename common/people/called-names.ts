@@ -4,14 +4,11 @@ import { comparable } from '../text.ts'
 import { folded } from '../words.ts'
 import { evenSigns, plainName, TITLES } from './names.ts'
 import type { PersonProfile } from './person.ts'
-import { isRelation } from './relation-words.ts'
-import { OUR, relationNamed, relationOf } from './relationships.ts'
+import { isFamily, isRelation } from './relation-words.ts'
+import { IS_FIRST_NAME as IS_ALSO_A_NAME, OUR, relationNamed, relationOf } from './relationships.ts'
 
 /** "Oma Hilde", "my sister Lena" */
-const BEGINS_WITH_KIN = new RegExp(
-  `^(?:${OUR} ([\\p{L}-]+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno|babaanne|anneanne|бабушка|дедушка|т[её]тя|дядя|groß(?:mutter|vater)|(?:stief|schwieger)\\p{L}+|step(?:son|daughter|mother|father|mom|dad|brother|sister))),? (?=.)`,
-  'u',
-)
+const FIRST_WORD = new RegExp(`^(${OUR} )?([\\p{L}-]+),? (?=.)`, 'u')
 /** "Jonas (son, Berlin)", "Jonas (my son)", as models tell two apart */
 const ENDS_IN_RELATION = new RegExp(` \\((?:${OUR} )?([\\p{L}-]+)[^()]*\\)$`, 'u')
 const TITLE = new RegExp(`^${TITLES}(?=.)`)
@@ -37,15 +34,16 @@ function parts(name: string) {
   const [added = '', relation = ''] = ENDS_IN_RELATION.exec(said) ?? []
   const isRelated = isRelation(relation)
   const whole = isRelated ? said.slice(0, -added.length) : said
-  const [kin = '', ours = '', called = ''] = BEGINS_WITH_KIN.exec(whole) ?? []
-  const isKin = called || isRelation(ours)
-  const titled = isKin ? whole.slice(kin.length) : whole
+  const [first = '', ours = '', word = ''] = FIRST_WORD.exec(whole) ?? []
+  // Friends and bosses are no title, and Tia Smith is no aunt.
+  const isKin = ours ? isRelation(word) : isFamily(relationOf(word)) && !IS_ALSO_A_NAME.test(word)
+  const titled = isKin ? whole.slice(first.length) : whole
   const title = TITLE.exec(plainName(titled))?.[0] ?? ''
   const bare = titled.slice(title.length)
   // Frau Weber may be another than Dr. Weber.
   const isCertain = !title || bare.includes(' ')
   return {
-    relation: isKin ? relationOf(called || ours) : isRelated ? relationOf(relation) : '',
+    relation: isKin ? relationOf(word) : isRelated ? relationOf(relation) : '',
     bare: isCertain ? bare : titled.split(' ').slice(-2).join(' '),
   }
 }

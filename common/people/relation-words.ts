@@ -11,8 +11,8 @@ const FAMILY = {
   sister: 'sister schwester hermana soeur sœur sorella irma сестра сестре сестру сестры 姉 妹 姐姐 妹妹',
   grandmother: 'grandmother großmutter grossmutter grand-mere babaanne anneanne 祖母 奶奶 бабушки',
   grandfather: 'grandfather großvater grossvater grand-pere 祖父 爷爷 дедушки',
-  aunt: 'aunt auntie teyze hala tante tia zia 叔母 伯母 おばさん 阿姨',
-  uncle: 'uncle amca dayi onkel tio oncle zio 叔父 伯父 おじさん 叔叔',
+  aunt: 'aunt auntie teyze hala tante tia zia тетя 叔母 伯母 おばさん 阿姨',
+  uncle: 'uncle amca dayi onkel tio oncle tonton zio дядя 叔父 伯父 おじさん 叔叔',
   nephew: 'nephew neffe sobrino neveu 甥',
   niece: 'niece nichte sobrina 姪',
   cousin: 'cousin cousine primo prima cugino cugina いとこ',
@@ -31,6 +31,12 @@ const FAMILY = {
   godchild:
     'godchild godson goddaughter patenkind patensohn patentochter ahijado ahijada filleul filleule figlioccio figlioccia',
   godparent: 'godmother godfather patentante patenonkel padrino madrina parrain marraine',
+  'mother-in-law': 'mother-in-law schwiegermutter suegra belle-mere suocera sogra',
+  'father-in-law': 'father-in-law schwiegervater suegro beau-pere suocero sogro',
+  'brother-in-law': 'brother-in-law schwager cunado beau-frere cognato cunhado',
+  'sister-in-law': 'sister-in-law schwagerin cunada belle-soeur belle-sœur cognata cunhada',
+  'son-in-law': 'son-in-law schwiegersohn yerno gendre beau-fils genero genro',
+  'daughter-in-law': 'daughter-in-law schwiegertochter nuera belle-fille nuora nora',
 }
 /** What people have a partner for who is nobody's wife or husband. */
 export const PARTNERS_FOR =
@@ -68,12 +74,6 @@ const OTHERS = {
   lawyer: 'lawyer attorney solicitor anwalt anwaltin abogado abogada avocat avocate avvocato',
   trainer: 'trainer trainerin coach entrenador entrenadora entraineur allenatore',
   therapist: 'therapist therapeut therapeutin terapeuta therapeute',
-  'mother-in-law': 'mother-in-law schwiegermutter suegra belle-mere suocera sogra',
-  'father-in-law': 'father-in-law schwiegervater suegro beau-pere suocero sogro',
-  'brother-in-law': 'brother-in-law schwager cunado beau-frere cognato cunhado',
-  'sister-in-law': 'sister-in-law schwagerin cunada belle-soeur belle-sœur cognata cunhada',
-  'son-in-law': 'son-in-law schwiegersohn yerno gendre beau-fils genero genro',
-  'daughter-in-law': 'daughter-in-law schwiegertochter nuera belle-fille nuora nora',
 }
 
 const listed = (kinds: Record<string, string>) =>
