@@ -1,13 +1,3 @@
-declare module './settings.ts' {
-  interface Settings {
-    appLinks?: AppLink[]
-    /** The chat that collects the notes of all linked apps. */
-    appLinkChatId?: string
-    orgApps?: OrgApp[]
-    orgAppsRefreshedAt?: number
-  }
-}
-
 /** The first of the organisation's apps; it is meant wherever no other is named. */
 export const DEFAULT_APP = 'Zavoru Zozeva'
 

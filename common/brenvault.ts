@@ -1,9 +1,3 @@
-declare module './settings.ts' {
-  interface Settings {
-    brenvault?: { repo?: string; lastImport?: BrenvaultImportReport }
-  }
-}
-
 /** What the repository tells of a name; never its value. */
 export type RegistryEntry = Partial<Record<'purpose' | 'used_by' | 'also_in', string>>
 

@@ -8,13 +8,6 @@ declare module './events.ts' {
   }
 }
 
-declare module './settings.ts' {
-  interface Settings {
-    /** Full names of repositories. */
-    githubWatchRepos?: string[]
-  }
-}
-
 /** `owner` is the repository's here, not a web user. */
 export interface RepoRef {
   owner: string

@@ -1,9 +1,3 @@
-declare module './settings.ts' {
-  interface Settings {
-    logins?: LoginRecord[]
-  }
-}
-
 export const MAX_PASSWORD = 500
 export const PASSWORD_TOO_LONG = `Password must be ${MAX_PASSWORD} characters or fewer.`
 /** The service of a login that names none. */

@@ -7,15 +7,6 @@ declare module './events.ts' {
   }
 }
 
-declare module './settings.ts' {
-  interface Settings {
-    /** The folders whose names are indexed; the home folder when there are none. */
-    fileIndexRoots?: string[]
-    /** Paths that contain one of these rank higher. */
-    fileIndexPins?: string[]
-  }
-}
-
 export const ENTRY_KINDS = ['document', 'image', 'pdf', 'code', 'folder', 'other'] as const
 export type EntryKind = (typeof ENTRY_KINDS)[number]
 

@@ -1,7 +1,13 @@
-import type { McpServerConfig } from './connectors.ts'
+import type { AppLink, OrgApp } from './app-links.ts'
+import type { BrenvaultImportReport } from './brenvault.ts'
+import type { McpHealthRecord, McpServerConfig } from './connectors.ts'
+import type { LoginRecord } from './credentials.ts'
+import type { MediaChoices } from './media/choices.ts'
 import type { LocalServer, ModelRef, ReasoningEffort } from './models/models.ts'
 import type { PersonLearned } from './people/person.ts'
 import type { RiskName } from './tools.ts'
+import type { VaultImport } from './vault-import.ts'
+import type { VoiceConversationSettings, VoiceInputSettings } from './voice/settings.ts'
 import type { LinkSettings } from './web-link.ts'
 
 export interface Appearance {
@@ -65,10 +71,7 @@ export interface OnboardingState {
   steps: Record<string, unknown>
 }
 
-/**
- * The settings record, as `settings.json` holds it. The record is open: a feature adds the keys that it
- * keeps here from its own file in `common/` (`declare module './settings.ts'`).
- */
+/** The settings record, as `settings.json` holds it. */
 export interface Settings {
   localServers: LocalServer[]
   chatModel: ModelRef
@@ -129,6 +132,33 @@ export interface Settings {
     lastChatId: string | null
     recentChatIds: string[]
   }
+  /** What probes found, by connector id. Only probes write it. */
+  mcpHealth?: Record<string, McpHealthRecord>
+  appLinks?: AppLink[]
+  /** The chat that collects the notes of all linked apps. */
+  appLinkChatId?: string
+  orgApps?: OrgApp[]
+  orgAppsRefreshedAt?: number
+  /** The folders whose names are indexed; the home folder when there are none. */
+  fileIndexRoots?: string[]
+  /** Paths that contain one of these rank higher. */
+  fileIndexPins?: string[]
+  /** Full names of repositories. */
+  githubWatchRepos?: string[]
+  logins?: LoginRecord[]
+  /** The last import. Until there is one, signing in to the organisation's connector starts it. */
+  vaultImport?: VaultImport
+  brenvault?: { repo?: string; lastImport?: BrenvaultImportReport }
+  /** `url` is where the media runner answers, without a path. */
+  media?: { url?: string }
+  /** The saved choices, to be read through `mediaSettings`. */
+  mediaDefaults?: Partial<MediaChoices>
+  mediaEditDefaults?: { strength?: string; aspect?: string }
+  /** The voice service, where it does not stand beside the media runner. */
+  voice?: { url?: string }
+  voiceProfile?: { collect?: boolean }
+  voiceInput?: Partial<VoiceInputSettings>
+  voiceConversation?: Partial<VoiceConversationSettings>
   /** `enabled` holds for the card in the window; the popup goes by `shortcut` alone. */
   inline?: { shortcut?: string; enabled?: boolean }
   accessibility?: {

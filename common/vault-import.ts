@@ -1,10 +1,3 @@
-declare module './settings.ts' {
-  interface Settings {
-    /** The last import. Until there is one, signing in to the organisation's connector starts it. */
-    vaultImport?: VaultImport
-  }
-}
-
 declare module './events.ts' {
   interface ServerEvents {
     'vault.import': VaultImportReport | { error: string }

@@ -16,16 +16,6 @@ import {
   usualAspect,
 } from './formats.ts'
 
-declare module '../settings.ts' {
-  interface Settings {
-    /** `url` is where the media runner answers, without a path. */
-    media?: { url?: string }
-    /** The saved choices, to be read through `mediaSettings`. */
-    mediaDefaults?: Partial<MediaChoices>
-    mediaEditDefaults?: { strength?: string; aspect?: string }
-  }
-}
-
 export interface MediaChoices {
   kind: MediaKind
   style: Style

@@ -1,14 +1,4 @@
-declare module '../settings.ts' {
-  interface Settings {
-    /** The voice service, where it does not stand beside the media runner. */
-    voice?: { url?: string }
-    voiceProfile?: { collect?: boolean }
-    voiceInput?: Partial<VoiceInputSettings>
-    voiceConversation?: Partial<VoiceConversationSettings>
-  }
-}
-
-interface VoiceInputSettings {
+export interface VoiceInputSettings {
   /** `mode` and `hotkey` are only kept: the keys are fixed, and every press starts or stops. */
   mode: 'hold' | 'tap'
   hotkey: string
