@@ -2,7 +2,6 @@ import type { App } from '../../common/app.ts'
 import { EACH, maybe, optional } from '../store/form.ts'
 import { TEXT } from '../store/forms.ts'
 import { failureNote } from '../studies/notes.ts'
-import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { exportFiles, postResult } from './output.ts'
 import { buildPricing, checkCompliance, draftSections, SECTIONS, writeProposal } from './proposal.ts'
@@ -25,7 +24,6 @@ async function runBid(runs: Bids, run: LiveBid): Promise<undefined> {
 const BID_PACK: StudyKind<BidRun> = {
   noun: 'bid pack',
   folder: 'bids',
-  saved: [...STUDY_FIELDS, 'owner', 'attachmentIds', 'contextPaths', 'pricingNotes', 'error'],
   form: {
     name: '',
     attachmentIds: [''],

@@ -26,10 +26,7 @@ export class CompareManager {
     this.runs = new StudyRuns<Compare>(app, {
       noun: 'compare',
       folder: 'compares',
-      saved: [
-        ...(['id', 'chatId', 'prompt', 'blind', 'blindRevealed', 'voted', 'winnerIndex'] as const),
-        ...(['status', 'createdAt', 'owner', 'models'] as const),
-      ],
+      unsaved: ['calls'],
       form: { prompt: '', models: [COLUMN] },
       isWhole: ({ models }) => models.length > 0,
       withoutLadder: true,

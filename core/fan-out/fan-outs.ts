@@ -1,5 +1,4 @@
 import type { App } from '../../common/app.ts'
-import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { postFailure } from './notes.ts'
 import { runFanOut } from './pipeline.ts'
@@ -8,21 +7,6 @@ import type { FanOutRun, FanOuts } from './run.ts'
 const FAN_OUT: StudyKind<FanOutRun> = {
   noun: 'fan out',
   folder: 'fan-outs',
-  saved: [
-    ...STUDY_FIELDS,
-    'branches',
-    'branchCount',
-    'engineers',
-    'agentsPerBranch',
-    'bestPerBranch',
-    'itemFields',
-    'instructions',
-    'contextPaths',
-    'deploy',
-    'deployTools',
-    'swarms',
-    'unfinished',
-  ],
   form: { name: '', swarms: [''], unfinished: {}, cp: { stages: {} } },
   pipeline: runFanOut,
   ending(app, { cp }) {

@@ -5,7 +5,6 @@ import { maybe, optional } from '../store/form.ts'
 import { TEXT } from '../store/forms.ts'
 import { packContext } from '../studies/files.ts'
 import { failureNote } from '../studies/notes.ts'
-import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { deletePasswords } from './logins.ts'
 import { moderate } from './moderator.ts'
@@ -60,23 +59,6 @@ async function runFocusGroup(runs: FocusGroups, run: LiveFocusGroup): Promise<un
 const FOCUS_GROUP: StudyKind<FocusGroupRun> = {
   noun: 'focus group',
   folder: 'focus-groups',
-  saved: [
-    ...STUDY_FIELDS,
-    'target',
-    'url',
-    'audience',
-    'count',
-    'personasIn',
-    'tasksIn',
-    'logins',
-    'perTesterHosts',
-    'maxSteps',
-    'instructions',
-    'contextPaths',
-    'error',
-    'swarms',
-    'unfinished',
-  ],
   form: {
     name: '',
     swarms: [''],

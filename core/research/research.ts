@@ -6,7 +6,6 @@ import { hasEnded } from '../../common/studies.ts'
 import { paragraphs } from '../../common/text.ts'
 import { optional } from '../store/form.ts'
 import { failureNote, postOnce } from '../studies/notes.ts'
-import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { runDeepResearch } from './pipeline.ts'
 import { settleRefresh } from './refresh.ts'
@@ -24,7 +23,6 @@ import {
 const DEEP_RESEARCH: StudyKind<ResearchRun> = {
   noun: 'deep research run',
   folder: 'deep-research',
-  saved: [...STUDY_FIELDS, 'owner', 'contextPaths', 'error', 'note', 'swarms', 'unfinished'],
   form: {
     name: '',
     goal: '',

@@ -34,17 +34,25 @@ const folderOf = <R extends Run>({ app, kind }: StudyRuns<R>) => join(app.store.
 export function writeRun<R extends Run>(runs: StudyRuns<R>, run: Live<R>): void {
   const { app, kind } = runs
   if (app.store.closed || run.unwritten) return
-  const fields = Object.fromEntries(['untold' as const, ...kind.saved].map((field) => [field, run[field]]))
+  const fields = storedOf(run)
+  for (const field of kind.unsaved ?? []) delete fields[field]
   try {
     mkdirSync(folderOf(runs), { recursive: true })
     const file = join(folderOf(runs), `${run.id}.json`)
-    if (kind.encode) writePiecesAtomic(file, kind.encode(fields as R))
+    if (kind.encode) writePiecesAtomic(file, kind.encode(fields as unknown as R))
     else writeJsonAtomic(file, fields, { indent: kind.indent ?? 0 })
     Object.assign(run, { savedAt: Date.now(), dirty: false })
   } catch (error) {
     console.error(`${kind.noun} save failed`, error)
     run.saveTimer ??= setTimeout(() => runs.save(run), config.saveRetry).unref()
   }
+}
+
+/** Without what lives only in memory. */
+function storedOf<R extends Run>(run: Live<R>): Record<string, unknown> {
+  const { stopper, signal, ladder, savedAt, waitsFor, onWait, dirty, work, ...rest } = run
+  const { unwritten, hurried, saveTimer, eventTimer, ...stored } = rest
+  return stored
 }
 
 export async function savedIds<R extends Run>(runs: StudyRuns<R>): Promise<string[]> {
@@ -59,7 +67,7 @@ export async function savedIds<R extends Run>(runs: StudyRuns<R>): Promise<strin
 export async function isOver<R extends Run>(runs: StudyRuns<R>, id: string): Promise<boolean> {
   const file = await readFile(join(folderOf(runs), `${id}.json`)).catch(() => {})
   const head = file?.toString('latin1', 0, HEAD) ?? ''
-  // Older files have that field at their end.
+  // It is the newest field of a run, and in older files the first.
   if (head.includes('"untold"') || file?.subarray(-HEAD).includes('"untold"')) return false
   // The run's own status stands before those of its parts.
   const [, status = ''] = /"status":\s*"(\w+)"/.exec(head) ?? []
@@ -84,7 +92,7 @@ export async function readRun<R extends Run>(runs: StudyRuns<R>, id: string): Pr
 function runIn<R extends Run>({ kind }: StudyRuns<R>, text: string): R | undefined {
   try {
     const file = JSON.parse(text)
-    const hasCheckpoint = !kind.saved.includes('cp' as keyof R) || isRecord(file.cp)
+    const hasCheckpoint = !kind.form?.cp || isRecord(file.cp)
     const run = wholeInForm<R>({ ...RUN, ...kind.form }, file)
     if (run && hasCheckpoint && kind.isWhole?.(run) !== false) return run
   } catch {}

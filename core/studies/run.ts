@@ -47,19 +47,6 @@ export interface StudyRun extends Run {
   }
 }
 
-/** What every study saves; each kind adds its own. */
-export const STUDY_FIELDS = [
-  'id',
-  'name',
-  'goal',
-  'chatId',
-  'startedAt',
-  'endedAt',
-  'status',
-  'stage',
-  'cp',
-] as const
-
 /** A run that puts agents to work, through `stage`. */
 export interface StagedRun extends StudyRun {
   swarms: string[]

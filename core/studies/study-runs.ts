@@ -28,11 +28,11 @@ export interface StudyKind<R extends Run> {
   quiet?: boolean
   /** In the data folder; it holds one file for each run. */
   folder: string
-  /** The fields of that file, in order. */
-  saved: (keyof R)[]
+  /** Fields of the kind's own that live only in memory. */
+  unsaved?: string[]
   /** The indentation of that file; without one it is a single line. */
   indent?: number
-  /** For a file too large to be encoded anew at every save: the JSON of the saved fields, in pieces. */
+  /** For a file too large to be encoded anew at every save: the JSON of what is saved, in pieces. */
   encode?(fields: R): Uint8Array[]
   /** The fields that its readers count on, beside those of every run. What a file lacks of them is filled in. */
   form?: Record<string, Form>

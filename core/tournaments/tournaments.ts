@@ -2,7 +2,6 @@ import type { App } from '../../common/app.ts'
 import { maybe } from '../store/form.ts'
 import { packContext } from '../studies/files.ts'
 import { failureNote } from '../studies/notes.ts'
-import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { runBracket } from './bracket.ts'
 import { newContest } from './calls.ts'
@@ -54,16 +53,6 @@ const postError = failureNote<TournamentRun>(DEFAULT_NAME, KIND, 'tournamentId',
 const TOURNAMENT: StudyKind<TournamentRun> = {
   noun: 'tournament',
   folder: 'tournaments',
-  saved: [
-    ...STUDY_FIELDS,
-    'contestants',
-    'schema',
-    'schemaNote',
-    'schemaIsDefault',
-    'reconcile',
-    'contextPaths',
-    'error',
-  ],
   encode: encodeTournament,
   form: {
     name: '',

@@ -48,10 +48,7 @@ export const createVerifications = (app: App) =>
     quiet: true,
     watched: true,
     folder: 'verifications',
-    saved: [
-      ...(['id', 'chatId', 'msgId', 'status', 'stage', 'answer', 'sentences', 'claims'] as const),
-      ...(['startedAt', 'endedAt', 'error', 'owner', 'mode'] as const),
-    ],
+    unsaved: ['current', 'noFormat'],
     form: FORM,
     pipeline: processRun,
     ending: (_, run) => void (run.current = null),

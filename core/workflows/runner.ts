@@ -12,7 +12,7 @@ import { GRAPH } from './graph-form.ts'
 import { Denial, NODE_WORK } from './nodes.ts'
 import { postIntoChat } from './output.ts'
 import { promptOf } from './prompt.ts'
-import { type LiveRun, queued, RUN_FIELDS, type WorkflowRuns } from './run.ts'
+import { type LiveRun, queued, type WorkflowRuns } from './run.ts'
 
 const OUTPUT_IN_EVENT = 4000
 
@@ -20,7 +20,8 @@ export const WORKFLOW_RUNS: WorkflowRuns['kind'] = {
   noun: 'workflow run',
   folder: 'workflows-runs',
   indent: 1,
-  saved: [...RUN_FIELDS],
+  // Its nodes tell how far it is.
+  unsaved: ['stage'],
   form: {
     workflowName: '',
     workflow: GRAPH,

@@ -16,7 +16,6 @@ function runStage({ app }: Bench, tasks: string[], more: Partial<Stage<string>> 
   const runs = new StudyRuns<StagedRun>(app, {
     noun: 'trial',
     folder: 'trials',
-    saved: ['id', 'name', 'status', 'swarms', 'unfinished', 'cp'],
     pipeline: async (runs, run) =>
       void values.resolve(await stage(runs, run, { title: 'looking', specs, accept, ...more })),
     failed: (_, { error }) => values.reject(error),

@@ -15,7 +15,6 @@ const trials = (app: App, pipeline: StudyKind<StudyRun>['pipeline'], more?: Part
   new StudyRuns<StudyRun>(app, {
     noun: 'trial',
     folder: 'trials',
-    saved: ['id', 'chatId', 'status', 'cp'],
     pipeline,
     ...more,
   })
@@ -86,12 +85,11 @@ test('a start takes no file apart whose run is over', async () => {
 test('members hear only of their own runs that were picked up', async () => {
   await using bench = await start()
   await using org = await members(bench)
-  const saved: StudyKind<StudyRun>['saved'] = ['id', 'chatId', 'status', 'cp', 'owner']
   const waits = () => new Promise<undefined>(() => {})
-  const runs = trials(org.acme, waits, { saved })
+  const runs = trials(org.acme, waits)
   for (const [id, owner] of Object.entries({ t_1: 'ann', t_2: 'bob', t_3: 'bob' }))
     runs.start({ ...trial(null), id, owner: `${owner}@acme.example` })
-  expect(await trials(org.acme, waits, { saved }).resume()).toBe(3)
+  expect(await trials(org.acme, waits).resume()).toBe(3)
   const heard = [org.ann, org.bob].map(async (member) => (await member.event('toast')).text)
   expect(await Promise.all(heard)).toEqual([
     'Picked up 1 trial where it left off',
