@@ -119,11 +119,12 @@ function sumAbove(rows: Cell[][], row: number, col: number): number {
   return sum
 }
 
-/** Nothing but formulas and, on its left, a number that counts the rows. */
+/** Something is missing for an entry, and there are only formulas and, on its left, a number that counts the rows. */
 export function isFree(rows: Cell[][], row: number, columns: number[]): boolean {
   const isNext = (col: number) => rows[row][col].v === Number(rows[row - 1]?.[col]?.v) + 1
-  return columns.every((col, i) => {
-    const cell = rows[row]?.[col]
-    return !isFilled(cell) || cell.f || (i === 0 && columns.length > 1 && isNext(col))
-  })
+  const filled = columns.filter((col) => isFilled(rows[row]?.[col]))
+  return (
+    filled.length < columns.length &&
+    filled.every((col) => rows[row][col].f || (col === columns[0] && isNext(col)))
+  )
 }

@@ -604,6 +604,19 @@ test('a form without any sum is filled in below its heading, and its typed total
   expect(sheet).toHaveLength(6)
 })
 
+test.each([[2028], [2028, '=B4*1.03'], ['=A4+1', '=B4*1.03']])(
+  'one more year of a plan that is all formulas stands at its end (%j, %j)',
+  (...row) => {
+    const plan = [
+      ['Year', 'Savings'],
+      [2025, 1000],
+      ['=A2+1', '=B2*1.03'],
+      ['=A3+1', '=B3*1.03'],
+    ]
+    expect(addRow(plan, { row }).sheet.slice(3)).toEqual(['=A3+1|=B3*1.03', '=A4+1|=B4*1.03'])
+  },
+)
+
 test('formulas of other sheets follow, and a number keeps the look of its list', () => {
   const { summary, ir } = addRow(BUDGET, { row: ['Gym', 35] })
   expect(summary).toEqual(['=Data!B5|=SUM(Data!B2:B4)'])
