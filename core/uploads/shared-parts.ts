@@ -6,10 +6,6 @@ type Making = Promise<ContentPart[] | undefined>
 const WORTH_SHARING = 20_000
 
 const known = new Map<string, Making | WeakRef<ContentPart>[]>()
-const forgotten = new FinalizationRegistry((key: string) => {
-  const entry = known.get(key)
-  if (Array.isArray(entry) && !aliveIn(entry)) known.delete(key)
-})
 
 /**
  * The same parts for all conversations that hold the same upload in the same form, for as long as any of them
@@ -29,13 +25,11 @@ export async function sharedParts(
   const making = make()
   known.set(key, making)
   const parts = await making.finally(() => known.delete(key))
-  if (parts) {
+  if (parts)
     known.set(
       key,
       parts.map((part) => new WeakRef(part)),
     )
-    for (const part of parts) forgotten.register(part, key)
-  }
   return parts
 }
 
