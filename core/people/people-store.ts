@@ -92,8 +92,12 @@ export class PeopleStore {
   /** What is remembered of somebody also stands on their profile. Gives what happened, and to whom. */
   takeMemory({ text, owner }: Pick<MemoryEntry, 'text' | 'owner'>, about: PersonLearned) {
     const { id, fact = text, ...input } = about
-    const name = this.#open({ owner }).own.find((person) => person.id === id)?.id ?? input.name
-    const saved = this.remember({ ...input, name, fact, source: REMEMBERED }, { owner })
+    const learned = { ...input, fact: { text: fact, source: REMEMBERED }, source: REMEMBERED }
+    const isGone = id && !this.#open({ owner }).own.some((person) => person.id === id)
+    // Whoever was forgotten meanwhile may have namesakes.
+    const saved = isGone
+      ? { person: this.create(learned, { owner }), text: '' }
+      : this.remember({ ...learned, name: id ?? input.name }, { owner })
     this.app.events.emit('people.updated', { id: saved.person?.id ?? null })
     return saved
   }

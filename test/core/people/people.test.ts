@@ -366,6 +366,19 @@ test('what a model would keep of somebody after it has read a page waits for app
   expect((await callTool(bench, 'people_remember', { name: id, fact: 'Has a dog' })).result).toBe(
     'Saved profile for Carla (landlady).',
   )
+
+  // Of two namesakes neither is meant by what was drafted about a third, who was forgotten meanwhile.
+  for (const relationship of ['friend', 'teacher'])
+    await bench.post('/api/people', { name: 'Carla', relationship })
+  const about = [{ id, name: 'Carla' }]
+  const draft = bench.app.memory.create({ text: 'Carla sings', about })
+  await bench.request('DELETE', `/api/people/${id}`)
+  await bench.post(`/api/memory/${draft.entry.id}`, { action: 'approve' })
+  expect(bench.app.people.list({}).map((person) => [person.relationship, facts(person)])).toEqual([
+    ['', ['Carla sings']],
+    ['teacher', []],
+    ['friend', []],
+  ])
 })
 
 test('the number of somebody new that was found on a page makes a profile once it is approved', async () => {
