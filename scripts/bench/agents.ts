@@ -20,7 +20,7 @@ const LOOK_EVERY = 100
 const PATIENCE = 300_000
 
 export async function benchAgents(): Promise<void> {
-  using _model = await startModel('agents-model.ts', String(THINKING_MS))
+  using _model = await startModel('model.ts', String(THINKING_MS))
   const bare = await bareRequests()
   const { took, state, memoryMb, slowestCall, firstWord } = await withCore((core) => runSwarm(core, AGENTS))
   const times = `${seconds(took)}, bare requests ${seconds(bare)}: × ${(took / bare).toFixed(1)}`

@@ -13,7 +13,7 @@ const THINKING_MS = 1000
 const LOOK_EVERY = 50
 
 export async function benchTournament(): Promise<void> {
-  using _model = await startModel('agents-model.ts', String(THINKING_MS))
+  using _model = await startModel('model.ts', String(THINKING_MS))
   process.env.BRENNIC_VOTE_TIMEOUT_MS = '-1'
   await using folder = await freshFolder()
   await buildInterface(folder.path)
