@@ -22,12 +22,6 @@ export interface Annotation {
   createdAt: number
 }
 
-declare module './events.ts' {
-  interface ServerEvents {
-    'file.annotated': { fileId: string; count: number }
-  }
-}
-
 export const MAX_ANNOTATIONS = 500
 export const MAX_POINTS = 2000
 const MAX_PAGE = 10_000

@@ -57,10 +57,3 @@ declare module './chats/messages.ts' {
     artifactId?: string
   }
 }
-
-declare module './events.ts' {
-  interface ServerEvents {
-    'artifact.created': { artifact: ArtifactWithContent }
-    'artifact.updated': { artifact: ArtifactWithContent }
-  }
-}

@@ -1,12 +1,6 @@
 /** A bid pack: tender documents become a proposal, with a matrix that shows which requirements it meets. */
 import type { StudyState } from './studies.ts'
 
-declare module './events.ts' {
-  interface ServerEvents {
-    bid: BidState
-  }
-}
-
 declare module './state.ts' {
   interface StatePayload {
     /** The bid packs of this launch. */

@@ -155,13 +155,3 @@ export interface TakeoverDiff {
 
 /** The host name of an absolute address; empty for any other text. */
 export const hostOfUrl = (text: unknown): string => URL.parse(String(text))?.hostname ?? ''
-
-declare module './events.ts' {
-  interface ServerEvents {
-    'browser.state': BrowserState
-    'browser.show': Record<string, never>
-    /** The entry of a hand-back is shown, but not stored. */
-    'browser.trace': { tabId: string; entry: TraceEntry }
-    'browser.takeover': { tabId: string; takenOver: boolean; diff?: TakeoverDiff | null; note?: string }
-  }
-}

@@ -54,13 +54,3 @@ export interface ChatCanvas {
   /** The cards in the order of their making. */
   cards: ChatCanvasCard[]
 }
-
-declare module './events.ts' {
-  interface ServerEvents {
-    'canvas.updated': Omit<ChatCanvas, 'owner'>
-    'canvas.card': { chatId: string } & (
-      | { kind: 'created' | 'updated'; card: ChatCanvasCard }
-      | { kind: 'deleted'; cardId: string }
-    )
-  }
-}

@@ -1,13 +1,3 @@
-declare module './events.ts' {
-  interface ServerEvents {
-    'github.review.started': PullRequestRef
-    /** Sent once for each finding, the gravest first. */
-    'github.review.finding': PullRequestRef & { finding: ReviewFinding }
-    'github.review.done': PullRequestRef & { reviewId: string; findings: number }
-    'github.review.posted': PullRequestRef & PostedReview
-  }
-}
-
 /** `owner` is the repository's here, not a web user. */
 export interface RepoRef {
   owner: string

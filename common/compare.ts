@@ -1,24 +1,6 @@
 /** One prompt, answered by several models side by side. */
 import type { ModelRef, ProviderName, Usage } from './models/models.ts'
 
-declare module './events.ts' {
-  interface ServerEvents {
-    'compare.created': CompareRun
-    /** `text` is the whole column so far, `delta` what is new in it. */
-    'compare.part': {
-      compareId: string
-      id: string
-      index: number
-      delta: string
-      text: string
-      owner: string | null
-    }
-    /** A column has ended, or the person has voted. */
-    'compare.status': CompareRun
-    'compare.done': CompareRun
-  }
-}
-
 export const MIN_COMPARED = 2
 export const MAX_COMPARED = 4
 

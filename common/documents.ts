@@ -99,12 +99,6 @@ declare module './chats/messages.ts' {
   }
 }
 
-declare module './events.ts' {
-  interface ServerEvents {
-    'document.updated': DocumentSummary
-  }
-}
-
 /** What a document's file is called. */
 export const documentFileName = ({
   title,

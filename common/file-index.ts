@@ -1,12 +1,3 @@
-declare module './events.ts' {
-  interface ServerEvents {
-    'fileindex.progress': FileIndexStatus
-    /** A build has ended, and its list answers from now on. */
-    'fileindex.ready': FileIndexStatus
-    'fileindex.error': FileIndexStatus
-  }
-}
-
 export const ENTRY_KINDS = ['document', 'image', 'pdf', 'code', 'folder', 'other'] as const
 export type EntryKind = (typeof ENTRY_KINDS)[number]
 

@@ -1,12 +1,6 @@
 /** A focus group: many simulated people try one thing, and a moderator merges what they find. */
 import type { WAITING_FOR_VOTE } from './studies.ts'
 
-declare module './events.ts' {
-  interface ServerEvents {
-    focusgroup: FocusGroupState
-  }
-}
-
 declare module './state.ts' {
   interface StatePayload {
     /** The focus groups that wait for a vote; none for members of an organisation. */

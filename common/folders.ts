@@ -12,13 +12,6 @@ export interface FolderRecord {
   updatedAt: number
 }
 
-declare module './events.ts' {
-  interface ServerEvents {
-    /** All the folders of whoever changed one, with the changed one or the id of the deleted one. */
-    folders: { folders: FolderRecord[]; owner: string | null; folder?: FolderRecord; deleted?: string }
-  }
-}
-
 declare module './state.ts' {
   interface StatePayload {
     folders: FolderRecord[]

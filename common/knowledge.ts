@@ -1,7 +1,7 @@
 import type { LibrarySource } from './chats/messages.ts'
 import { baseName } from './files.ts'
 
-type LibraryStatus = 'ready' | 'indexing' | 'error'
+export type LibraryStatus = 'ready' | 'indexing' | 'error'
 
 /** Folders and files whose passages come with the questions that they fit. */
 export interface LibrarySummary {
@@ -50,11 +50,4 @@ export function citedPassages<Source extends LibraryPassage>(answer: string, sou
         return shared * 2 > Number(last) - Number(first) + 1
       })
   })
-}
-
-declare module './events.ts' {
-  interface ServerEvents {
-    'library.updated': { id: string; owner?: string; fileCount?: number; chunkCount?: number }
-    'library.indexing': { id: string; owner?: string; status: LibraryStatus }
-  }
 }

@@ -16,9 +16,3 @@ export interface ProjectRecord {
 
 /** What the person writes of a project. */
 export type ProjectFields = Pick<ProjectRecord, 'name' | 'instructions' | 'knowledge' | 'sharing'>
-
-declare module './events.ts' {
-  interface ServerEvents {
-    'projects.updated': { at: number }
-  }
-}

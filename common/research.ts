@@ -3,12 +3,6 @@ import type { CitationSource } from './chats/citations.ts'
 import type { StudyState } from './studies.ts'
 import { countNoun } from './text.ts'
 
-declare module './events.ts' {
-  interface ServerEvents {
-    research: ResearchState
-  }
-}
-
 export interface ResearchPlan {
   questions: string[]
   sourceTypes: string[]

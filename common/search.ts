@@ -26,10 +26,3 @@ export interface SearchAnswer {
   /** Nothing holds all of the words; these come nearest. */
   isNear: boolean
 }
-
-declare module './events.ts' {
-  interface ServerEvents {
-    /** `count` is the number of chunks in the index. */
-    'search.updated': { count: number }
-  }
-}

@@ -34,10 +34,3 @@ export interface SignupItem {
   updatedAt: number
   history: { at: number; status: string; note: string }[]
 }
-
-declare module './events.ts' {
-  interface ServerEvents {
-    /** The whole queue, whoever owns its items. */
-    'signup.updated': { items: SignupItem[] }
-  }
-}

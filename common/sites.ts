@@ -44,13 +44,6 @@ export const MAX_VERSIONS = 20
  */
 export const SITE_SANDBOX = { running: 'allow-scripts allow-forms', editing: 'allow-same-origin' }
 
-declare module './events.ts' {
-  interface ServerEvents {
-    'site.created': Site
-    'site.updated': Site
-  }
-}
-
 declare module './chats/messages.ts' {
   interface ToolMeta {
     /** The site that the step built or changed; `title` and `version` stand beside it. */

@@ -1,12 +1,5 @@
 /** What core and interface both know of a study: a long job of many model calls that outlasts a restart. */
 
-declare module './events.ts' {
-  interface ServerEvents {
-    /** The run's private chat has been closed, and nothing of it is to be seen any more. */
-    'study.forgotten': { id: string; owner?: string | null }
-  }
-}
-
 export type RunEnd = 'done' | 'stopped' | 'failed'
 export type RunStatus = 'running' | RunEnd
 

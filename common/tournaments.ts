@@ -1,12 +1,6 @@
 /** A tournament: many answers to one prompt meet pair by pair before a judge, until one is left. */
 import type { StudyState } from './studies.ts'
 
-declare module './events.ts' {
-  interface ServerEvents {
-    tournament: TournamentState
-  }
-}
-
 declare module './state.ts' {
   interface StatePayload {
     /** The tournaments of this launch; none for members of an organisation. */

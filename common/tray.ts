@@ -1,11 +1,5 @@
 import type { ApprovalRequest } from './approvals.ts'
 
-declare module './events.ts' {
-  interface ServerEvents {
-    'tray.update': TraySnapshot
-  }
-}
-
 export type NoticeKind = 'finished' | 'error' | 'approval'
 
 /** What a clicked notice or a tray item wants to be shown. */

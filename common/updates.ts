@@ -1,9 +1,3 @@
-declare module './events.ts' {
-  interface ServerEvents {
-    'app.update': UpdateState
-  }
-}
-
 /** `dev` (a git checkout) and `managed` (a release that cannot write its own folder) never look for updates. */
 type UpdateStatus =
   'dev' | 'managed' | 'idle' | 'checking' | 'current' | 'downloading' | 'ready' | 'installing' | 'error'

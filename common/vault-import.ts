@@ -1,9 +1,3 @@
-declare module './events.ts' {
-  interface ServerEvents {
-    'vault.import': VaultImportReport | { error: string }
-  }
-}
-
 /** `key` is the name of a service, `from` the label of an entry; no value stands here. */
 export interface VaultImport {
   at: number

@@ -1,15 +1,6 @@
 /** The check of one answer, claim by claim, against pages of the web. */
 import type { RunEnd } from './studies.ts'
 
-declare module './events.ts' {
-  interface ServerEvents {
-    'verification.started': VerificationRun
-    'verification.progress': VerificationRun
-    /** A check has ended, was stopped or has failed. */
-    'verification.done': VerificationRun
-  }
-}
-
 export type Verdict = 'pending' | 'verified' | 'contradicted' | 'unconfirmed' | 'not-checkable'
 
 export interface Finding {

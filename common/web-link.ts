@@ -1,9 +1,3 @@
-declare module './events.ts' {
-  interface ServerEvents {
-    weblink: WebLinkStatus
-  }
-}
-
 /** Why the link stays down until this PC is linked again, and how the person is told. */
 export const PAUSES = {
   replaced: 'Linked on another PC',

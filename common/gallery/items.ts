@@ -3,13 +3,6 @@ import type { ModelRef } from '../models/models.ts'
 import type { Sharing } from '../playbooks/playbook.ts'
 import { holdsWords } from '../words.ts'
 
-declare module '../events.ts' {
-  interface ServerEvents {
-    /** With `at`, a generation was starred, tagged, deleted or restored. */
-    'gallery.updated': { id: string; action: GalleryAction } | { at: number }
-  }
-}
-
 export type GalleryAction = 'add' | 'update' | 'publish' | 'import' | 'remove'
 
 export const GALLERY_KINDS = ['playbook', 'persona', 'prompt'] as const

@@ -1,12 +1,6 @@
 /** The media PC as others see it: what it can do, and what waits for it. */
 import type { Engine, MediaKind, MediaLimits } from './formats.ts'
 
-declare module '../events.ts' {
-  interface ServerEvents {
-    'media.jobs': MediaQueueSnapshot
-  }
-}
-
 export interface MediaPcStatus {
   reachable: boolean
   /** The address that answered. */

@@ -15,15 +15,6 @@ declare module '../chats/messages.ts' {
   }
 }
 
-declare module '../events.ts' {
-  interface ServerEvents {
-    'media.edit': { chatId: string | null; jobId: string } & (
-      | { status: 'done'; fileIds: string[]; parentFileId: string }
-      | { status: 'failed'; error: string }
-    )
-  }
-}
-
 export interface MediaPart {
   type: 'media'
   file: FileMeta

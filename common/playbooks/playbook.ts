@@ -4,12 +4,6 @@ declare module '../chats/messages.ts' {
   }
 }
 
-declare module '../events.ts' {
-  interface ServerEvents {
-    'playbooks.updated': { playbooks: PlaybookEntry[] }
-  }
-}
-
 export type Sharing = 'private' | 'org'
 
 /** The direct steps that worked for a kind of task. */

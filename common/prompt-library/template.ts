@@ -1,13 +1,6 @@
 import type { Sharing } from '../playbooks/playbook.ts'
 import { holdsWords } from '../words.ts'
 
-declare module '../events.ts' {
-  interface ServerEvents {
-    /** A template was made, changed or removed; a use is not announced. */
-    'prompt-library.updated': { id: string }
-  }
-}
-
 export const STARTER_MODES = ['chat', 'swarm', 'fanout', 'tournament', 'focus'] as const
 export type StarterMode = (typeof STARTER_MODES)[number]
 

@@ -6,12 +6,6 @@ declare module '../chats/messages.ts' {
   }
 }
 
-declare module '../events.ts' {
-  interface ServerEvents {
-    'story.update': Story
-  }
-}
-
 export interface StoryPart {
   type: 'story'
   storyId: string

@@ -33,6 +33,7 @@ const NOT_FOR_THE_INTERFACE: Partial<Record<EventName, string>> = {
   'artifact.created': 'its card comes as a message',
   'artifact.updated': 'its card comes as a message',
   'canvas.card': 'canvas.updated',
+  'chat.bookmark': 'bookmark.updated',
   'chat.private': 'the reply to its own request',
   'github.review.finding': 'github.review.done',
   'inline.popup': 'the shell shows it',

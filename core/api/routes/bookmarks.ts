@@ -6,12 +6,6 @@ import type { ServerEvents } from '../../../common/events.ts'
 import { is } from '../../../common/shape.ts'
 import type { Routes } from '../route.ts'
 
-declare module '../../../common/events.ts' {
-  interface ServerEvents {
-    'chat.bookmark': ServerEvents['bookmark.updated']
-  }
-}
-
 const BOOKMARK = {
   saved: is.anything,
   pinned: is.anything,
