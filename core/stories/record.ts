@@ -1,6 +1,6 @@
 import { type Story, type StoryScene, scenesMade } from '../../common/stories/story.ts'
 import { cutLine } from '../../common/text.ts'
-import type { Live } from '../studies/run.ts'
+import { type Live, storedOf } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 import { LEFT_OUT } from './source.ts'
 
@@ -32,29 +32,15 @@ export type Stories = StudyRuns<StoryRecord>
 export const STAGES = { planning: 'planning', scenes: 'making scenes', narrating: 'narrating' }
 
 export function publicView(story: LiveStory): Story {
-  const { id, title, topic, chatId, targetSeconds, voice, captions, status, stage, scenes } = story
-  const { owner, startedAt, endedAt, error, videoFileId } = story
-  const note = [story.isAbridged && LEFT_OUT, story.scriptNote, story.note, story.voiceNote]
-    .filter(Boolean)
-    .join(' ')
+  const { remakes, isReopened, sourceText, createdBy, cp, ...record } = storedOf<StoryRecord>(
+    story,
+  ) as LiveStory
+  const { isAbridged, scriptNote, voiceNote, ...shown } = record
+  const note = [isAbridged && LEFT_OUT, scriptNote, story.note, voiceNote].filter(Boolean).join(' ')
   return {
-    id,
-    title,
-    topic,
-    chatId,
-    targetSeconds,
-    voice,
-    captions,
-    explicit: false,
-    status,
-    stage,
-    scenes: structuredClone(scenes),
-    owner,
-    startedAt,
-    endedAt,
-    error,
+    ...shown,
     note,
-    videoFileId,
+    scenes: structuredClone(story.scenes),
     private: !!story.unwritten,
     line: progressLine(story),
   }

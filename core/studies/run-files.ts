@@ -9,7 +9,7 @@ import { config } from '../config.ts'
 import { maybe, wholeInForm } from '../store/form.ts'
 import { ID, TEXT } from '../store/forms.ts'
 import { setAside, writeJsonAtomic, writePiecesAtomic } from '../store/json.ts'
-import type { Live, Run } from './run.ts'
+import { type Live, type Run, storedOf } from './run.ts'
 import type { StudyRuns } from './study-runs.ts'
 
 const RUN = {
@@ -35,24 +35,17 @@ export function writeRun<R extends Run>(runs: StudyRuns<R>, run: Live<R>): void 
   const { app, kind } = runs
   if (app.store.closed || run.unwritten) return
   const fields = storedOf(run)
-  for (const field of kind.unsaved ?? []) delete fields[field]
+  for (const field of kind.unsaved ?? []) delete fields[field as keyof R]
   try {
     mkdirSync(folderOf(runs), { recursive: true })
     const file = join(folderOf(runs), `${run.id}.json`)
-    if (kind.encode) writePiecesAtomic(file, kind.encode(fields as unknown as R))
+    if (kind.encode) writePiecesAtomic(file, kind.encode(fields))
     else writeJsonAtomic(file, fields, { indent: kind.indent ?? 0 })
     Object.assign(run, { savedAt: Date.now(), dirty: false })
   } catch (error) {
     console.error(`${kind.noun} save failed`, error)
     run.saveTimer ??= setTimeout(() => runs.save(run), config.saveRetry).unref()
   }
-}
-
-/** Without what lives only in memory. */
-function storedOf<R extends Run>(run: Live<R>): Record<string, unknown> {
-  const { stopper, signal, ladder, savedAt, waitsFor, onWait, dirty, work, ...rest } = run
-  const { unwritten, hurried, saveTimer, eventTimer, ...stored } = rest
-  return stored
 }
 
 export async function savedIds<R extends Run>(runs: StudyRuns<R>): Promise<string[]> {

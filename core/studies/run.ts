@@ -92,6 +92,13 @@ export type Live<R extends Run> = R & {
   eventTimer?: NodeJS.Timeout
 }
 
+/** Without what lives only in memory. */
+export function storedOf<R extends Run>(run: Live<R>): R {
+  const { stopper, signal, ladder, savedAt, waitsFor, onWait, dirty, work, ...rest } = run
+  const { unwritten, hurried, saveTimer, eventTimer, ...stored } = rest
+  return stored as unknown as R
+}
+
 export function assertNotStopped({ signal }: { signal: AbortSignal }): void {
   if (signal.aborted) throw new Error('Stopped')
 }

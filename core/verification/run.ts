@@ -3,7 +3,7 @@ import type { ModelMessage } from '../../common/models/models.ts'
 import type { Claim, Verdict, VerificationRun, VerificationSummary } from '../../common/verification.ts'
 import { askRung, walkLadder } from '../models/ladder.ts'
 import { withFormat } from '../studies/response-format.ts'
-import type { Live } from '../studies/run.ts'
+import { type Live, storedOf } from '../studies/run.ts'
 
 /** `current` and `noFormat` are never saved. */
 export type Verification = Omit<VerificationRun, 'summary'> & { mode: string; noFormat?: boolean }
@@ -11,24 +11,9 @@ export type Verification = Omit<VerificationRun, 'summary'> & { mode: string; no
 const TEMPERATURE = 0.2
 const JSON_MODE = { type: 'json_object' }
 
-export function publicRun(run: Verification): VerificationRun {
-  const { id, chatId, msgId, status, answer, sentences, claims, startedAt, endedAt, error, owner } = run
-  return {
-    id,
-    chatId,
-    msgId,
-    status,
-    stage: run.stage || status,
-    answer,
-    sentences,
-    claims,
-    summary: summaryOf(claims ?? []),
-    startedAt,
-    endedAt,
-    error,
-    owner,
-    current: run.current,
-  }
+export function publicRun(run: Live<Verification>): VerificationRun {
+  const { mode, noFormat, ...shown } = storedOf(run)
+  return { ...shown, stage: run.stage || run.status, summary: summaryOf(run.claims ?? []) }
 }
 
 function summaryOf(claims: Claim[]): VerificationSummary {

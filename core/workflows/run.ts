@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
 import type { NodeRunState, Workflow, WorkflowNode, WorkflowRun } from '../../common/workflows/workflow.ts'
-import { type Live, type Run, shownFolder } from '../studies/run.ts'
+import { type Live, type Run, shownFolder, storedOf } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 
 type RunRecord = WorkflowRun & Run
@@ -19,26 +19,13 @@ export interface Step {
   prompt: string
 }
 
-export const RUN_FIELDS = [
-  'id',
-  'workflowId',
-  'workflowName',
-  'owner',
-  'chatId',
-  'status',
-  'createdAt',
-  'endedAt',
-  'workflow',
-  'nodes',
-] as const satisfies (keyof WorkflowRun)[]
-
 export function publicRun(run: LiveRun): WorkflowRun {
-  const fields = Object.fromEntries(RUN_FIELDS.map((field) => [field, run[field]]))
+  const { stage, error, untold, ...shown } = storedOf(run)
   const nodes = Object.entries(run.nodes).map(([id, state]) => [
     id,
     state.file ? { ...state, file: shownFolder(run, state.file) } : state,
   ])
-  return { ...(fields as Pick<LiveRun, (typeof RUN_FIELDS)[number]>), nodes: Object.fromEntries(nodes) }
+  return { ...shown, nodes: Object.fromEntries(nodes) }
 }
 
 export const queued = (): NodeRunState => ({
