@@ -27,10 +27,8 @@ const MAX_LABEL = 40
 /** The levels of headings. Above them stands a title. */
 export const [CHAPTER, PART] = [2, 3]
 
-/** The index of what is to be new; nothing when no place is named. `texts` are what is there, from the first. */
+/** The index of what is to be new, by the first place that is named; nothing without any. `texts` are what is there, from the first. */
 export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'): number | undefined {
-  const named = PLACE.filter((field) => isWish(op[field]))
-  if (named.length > 1) refuse(`${named.join(' and ')} may name two places: give one of them.`)
   const isBesideRow = isRow(asText(op.text))
   if (isWish(op.after)) return indexNamed(op.after, texts, { what, isBesideRow }) + 1
   if (isWish(op.before)) return indexNamed(op.before, texts, { what, isBesideRow })
@@ -124,8 +122,6 @@ function levelBeside(beside: number[], isPart: boolean, levels: number[]): numbe
 
 /** Some models fill in every field. */
 export const isWish = (value: unknown) => value != null && value !== ''
-
-const PLACE = ['after', 'before', 'index', 'section']
 
 /** The words by which an edit names its neighbour, if it does. A number names the whole paragraph. */
 export function wordsNamed({ after, before }: Op): string {
