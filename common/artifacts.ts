@@ -48,12 +48,3 @@ export interface ArtifactPart extends Partial<ArtifactWithContent> {
   artifactId?: string
   artifact?: Partial<ArtifactWithContent>
 }
-
-declare module './chats/messages.ts' {
-  interface MessageParts {
-    artifact: ArtifactPart
-  }
-  interface ToolMeta {
-    artifactId?: string
-  }
-}

@@ -1,20 +1,6 @@
 /** A bid pack: tender documents become a proposal, with a matrix that shows which requirements it meets. */
 import type { StudyState } from './studies.ts'
 
-declare module './state.ts' {
-  interface StatePayload {
-    /** The bid packs of this launch. */
-    bids: BidState[]
-  }
-}
-
-declare module './chats/messages.ts' {
-  interface AssistantMessage {
-    /** The bid pack whose end the message tells. */
-    bidId?: string
-  }
-}
-
 export const BID_FILES = ['proposal.md', 'compliance-matrix.csv', 'pricing.csv', 'source-map.json'] as const
 
 /** The text of each file. */

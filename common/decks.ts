@@ -56,10 +56,3 @@ export interface NewDeck extends Deck {
   /** What went wrong while the deck was written. */
   note?: string
 }
-
-declare module './chats/messages.ts' {
-  interface ToolMeta {
-    /** The deck that the step made; `title`, `slideCount` and `theme` stand beside it. */
-    deckId?: string
-  }
-}

@@ -93,12 +93,6 @@ export interface DocumentPart {
   document: DocumentSummary & { file: FileMeta | null; ir: DocumentIr }
 }
 
-declare module './chats/messages.ts' {
-  interface MessageParts {
-    document: DocumentPart
-  }
-}
-
 /** What a document's file is called. */
 export const documentFileName = ({
   title,

@@ -1,13 +1,6 @@
 /** A focus group: many simulated people try one thing, and a moderator merges what they find. */
 import type { WAITING_FOR_VOTE } from './studies.ts'
 
-declare module './state.ts' {
-  interface StatePayload {
-    /** The focus groups that wait for a vote; none for members of an organisation. */
-    focusGroups: FocusGroupState[]
-  }
-}
-
 export interface FocusGroupFinding {
   id: string
   title: string

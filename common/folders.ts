@@ -11,9 +11,3 @@ export interface FolderRecord {
   createdAt: number
   updatedAt: number
 }
-
-declare module './state.ts' {
-  interface StatePayload {
-    folders: FolderRecord[]
-  }
-}

@@ -3,14 +3,8 @@ import { isRecord } from './records.ts'
 import type { MemoryEntry, MemoryStatus } from './settings.ts'
 import { holdsWords } from './words.ts'
 
-declare module './chats/messages.ts' {
-  interface ToolMeta {
-    memoryDraft?: MemoryDraft
-  }
-}
-
 /** What a step that proposed a memory keeps of it, as it was at that moment. */
-interface MemoryDraft {
+export interface MemoryDraft {
   memoryId: string
   memoryText: string
   /** The memory's status; other than `draft` when the same memory was there already. */

@@ -89,17 +89,6 @@ export interface SheetPart {
   sheet?: unknown
 }
 
-declare module './chats/messages.ts' {
-  interface MessageParts {
-    sheet: SheetPart
-  }
-  interface ToolMeta {
-    sheet?: SheetMeta
-    /** The upload that holds the rows of `sheet` as CSV. */
-    exportedFileId?: string
-  }
-}
-
 export const isSpreadsheetAttachment = ({ name }: { name: string }) => /\.(csv|tsv|xlsx|xlsm)$/i.test(name)
 
 export const isNumberType = (type?: ColumnType) => type === 'integer' || type === 'float'

@@ -43,10 +43,3 @@ export const MAX_VERSIONS = 20
  * never both: with both it could read the launch token.
  */
 export const SITE_SANDBOX = { running: 'allow-scripts allow-forms', editing: 'allow-same-origin' }
-
-declare module './chats/messages.ts' {
-  interface ToolMeta {
-    /** The site that the step built or changed; `title` and `version` stand beside it. */
-    siteId?: string
-  }
-}

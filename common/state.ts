@@ -1,9 +1,14 @@
+import type { Agent } from './agents/agent.ts'
 import type { ApprovalRequest } from './approvals.ts'
+import type { BidState } from './bids.ts'
 import type { ChatMeta } from './chats/chats.ts'
 import type { McpStatus } from './connectors.ts'
+import type { FocusGroupState } from './focus-groups.ts'
+import type { FolderRecord } from './folders.ts'
 import type { ModelInfo, ModelRef } from './models/models.ts'
 import type { Settings } from './settings.ts'
 import type { ToolSummary } from './tools.ts'
+import type { TournamentState } from './tournaments.ts'
 import type { UsageSnapshot } from './usage.ts'
 
 /** The person behind one verified web request; the local window has none. */
@@ -52,10 +57,7 @@ export interface AppStatus {
   hermes: { installed: boolean; up: boolean; starting: boolean; configured: boolean }
 }
 
-/**
- * Everything a starting interface needs, in one reply. A feature that puts more into it adds its field
- * from its own file in `common/`.
- */
+/** Everything a starting interface needs, in one reply. */
 export interface StatePayload {
   settings: Settings
   /** Which secret slots are set; never a value. */
@@ -72,4 +74,13 @@ export interface StatePayload {
   mcp: McpStatus[]
   usage: UsageSnapshot
   web?: Pick<WebUser, 'user' | 'name' | 'org' | 'orgName' | 'role'>
+  /** All agents in their light form, newest first. */
+  agents: Agent[]
+  /** The bid packs of this launch. */
+  bids: BidState[]
+  /** The focus groups that wait for a vote; none for members of an organisation. */
+  focusGroups: FocusGroupState[]
+  folders: FolderRecord[]
+  /** The tournaments of this launch; none for members of an organisation. */
+  tournaments: TournamentState[]
 }

@@ -1,13 +1,6 @@
 /** A tournament: many answers to one prompt meet pair by pair before a judge, until one is left. */
 import type { StudyState } from './studies.ts'
 
-declare module './state.ts' {
-  interface StatePayload {
-    /** The tournaments of this launch; none for members of an organisation. */
-    tournaments: TournamentState[]
-  }
-}
-
 /** An answer as the person sees it in the vote. */
 export interface VoteFinalist {
   key: string

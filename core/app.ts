@@ -14,23 +14,6 @@ import { Store } from './store/store.ts'
 import { readText } from './system/read-text.ts'
 import { inEachOrganisation } from './web-mode/organisations.ts'
 
-declare module '../common/app.ts' {
-  interface App {
-    bridge: Bridge
-    /** The folder of the built interface; none while a development server serves it. */
-    distDir?: string
-    dev: boolean
-    port: number
-    /** The launch token. Whoever holds it holds this PC: it never leaves the program. */
-    token: string
-    baseUrl: string
-    /** Makes this PC present: interrupted work goes on. A second call does nothing. */
-    startPresence(): void
-    /** Saves all work for the next start. Nothing may follow but the end of the process. */
-    shutdown(): Promise<void>
-  }
-}
-
 const PORT = 47811
 const FIRST_FREE_PORT = 1024
 

@@ -1,4 +1,7 @@
 import type { ToolImage } from '../common/tools.ts'
+import type { TraySnapshot } from '../common/tray.ts'
+import type { Browser } from './browser/browser.ts'
+import type { Bounds, Point } from './screen/displays.ts'
 
 export interface PageOptions {
   timeoutMs?: number
@@ -55,7 +58,7 @@ export interface Crypt {
 
 /**
  * The desktop's services, lent to the core. Whoever uses an optional one tests for it and falls back, or
- * fails with a plain sentence. A feature that needs more of the desktop adds its member from its own file.
+ * fails with a plain sentence.
  */
 export interface Bridge {
   /** One picture per display. */
@@ -75,4 +78,20 @@ export interface Bridge {
   /** Whether a native notice was shown; never throws. Given form: a notice, or its title and body. */
   notify?(notice: Notice | string, body?: string): boolean
   crypt?: Crypt | null
+  /** Absent in an organisation, and on a PC without a web engine. */
+  browser?: Browser
+  /**
+   * Does something on the screen while the program's own windows are out of the way: those that have the keyboard,
+   * or any where the pointer is used. The signal fires when one comes back too early.
+   */
+  withoutWindows?<T>(work: (signal: AbortSignal) => Promise<T>, usesPointer?: boolean): Promise<T>
+  /** Where the displays lie now, if that can be told without a picture of them. */
+  displays?(): Promise<{ bounds: Bounds }[]>
+  /** What it returns puts back all that is copied now, pictures and tables too. */
+  clipboardKeep?(): Promise<() => Promise<void>>
+  /** Since the last key or movement of the mouse, ours included; nothing where the system does not tell. */
+  idleSeconds?(): Promise<number | undefined>
+  /** Where the mouse pointer is; nothing where the system does not tell. */
+  pointer?(): Promise<Point | undefined>
+  updateTray?(snapshot: TraySnapshot): void
 }

@@ -1,11 +1,19 @@
+import type { Server } from 'node:http'
 import type { App } from '../common/app.ts'
+import type { Chat } from '../common/chats/chats.ts'
+import type { AssistantMessage } from '../common/chats/messages.ts'
 import type { FileMeta } from '../common/files.ts'
+import type { AppStatus } from '../common/state.ts'
+import type { TaskRecord } from '../common/tasks/task.ts'
 import type { CallerContext, ToolDefinition, ToolImage } from '../common/tools.ts'
+import type { VaultImportReport } from '../common/vault-import.ts'
 import { AgentManager } from './agents/agent-manager.ts'
+import type { RequestHandler } from './api/handler.ts'
 import { AppLinks } from './app-links/app-links.ts'
 import { Artifacts } from './artifacts/artifacts.ts'
 import { createBids } from './bids/bids.ts'
 import type { Bids } from './bids/run.ts'
+import type { Bridge } from './bridge.ts'
 import { closeTabsOfPrivateChats } from './browser/callers.ts'
 import { Identities } from './browser/identities.ts'
 import { BrowserTraceStore } from './browser/trace.ts'
@@ -27,6 +35,7 @@ import { createFocusGroups } from './focus-groups/focus-groups.ts'
 import type { FocusGroups } from './focus-groups/run.ts'
 import { Folders } from './folders/folders.ts'
 import { Gallery } from './gallery/gallery.ts'
+import type { HeadlessJob } from './headless/jobs.ts'
 import { InlineRuns } from './inline/inline-runs.ts'
 import { KnowledgeBase } from './knowledge/knowledge-base.ts'
 import { Approvals } from './loop/approvals.ts'
@@ -51,7 +60,10 @@ import { SignupQueue } from './signups/signup-queue.ts'
 import { SiteManager } from './sites/site-manager.ts'
 import { Starters } from './starters/starters.ts'
 import { announceDamage } from './store/damage.ts'
+import type { Store } from './store/store.ts'
 import { StoryManager } from './stories/story-manager.ts'
+import type { Live } from './studies/run.ts'
+import type { StudyRuns } from './studies/study-runs.ts'
 import { extractTasks } from './tasks/extract.ts'
 import { TaskStore } from './tasks/task-store.ts'
 import { ToolRegistry } from './tools/registry.ts'
@@ -63,13 +75,36 @@ import { savePrivateUpload, saveUpload } from './uploads/uploads.ts'
 import { UsageLedger } from './usage/ledger.ts'
 import { Brenvault } from './vaults/brenvault.ts'
 import { CredentialVault } from './vaults/credential-vault.ts'
-import { addKeyImport } from './vaults/key-import.ts'
-import { resolveVaultSecret } from './vaults/references.ts'
-import { createVerifications, verifyAnswer } from './verification/verifications.ts'
+import { addKeyImport, type ImportOptions } from './vaults/key-import.ts'
+import { resolveVaultSecret, type Scope } from './vaults/references.ts'
+import type { Verification } from './verification/run.ts'
+import { createVerifications, verifyAnswer, type WhichAnswer } from './verification/verifications.ts'
+import type { WebLink } from './web-link/web-link.ts'
 import { WorkflowManager } from './workflows/workflow-manager.ts'
 
 declare module '../common/app.ts' {
   interface App {
+    store: Store
+    bridge: Bridge
+    handle: RequestHandler
+    /** The folder of the built interface; none while a development server serves it. */
+    distDir?: string
+    dev: boolean
+    port: number
+    /** The launch token. Whoever holds it holds this PC: it never leaves the program. */
+    token: string
+    baseUrl: string
+    /** Makes this PC present: interrupted work goes on. A second call does nothing. */
+    startPresence(): void
+    /** Saves all work for the next start. Nothing may follow but the end of the process. */
+    shutdown(): Promise<void>
+    /** Work is paused for an update, or the program quits: nothing new starts. */
+    restarting?: boolean
+    /** When somebody last did more in a page than look. */
+    usedAt?: number
+    /** Where exports go instead of the Downloads folder. */
+    downloadsDir?: string
+
     search: SearchIndex
     events: EventHub
     usage: UsageLedger
@@ -77,11 +112,13 @@ declare module '../common/app.ts' {
     approvals: Approvals
     mcp: McpManager
     documents: Documents
+    chats: ChatManager
     stories: StoryManager
     tools: ToolRegistry
     agents: AgentManager
     bids: Bids
     research: ResearchRuns
+    verifications: StudyRuns<Verification>
     compare: CompareManager
     workflows: WorkflowManager
     openrouter: OpenRouterAuth
@@ -108,6 +145,24 @@ declare module '../common/app.ts' {
     inline: InlineRuns
     schedules: ScheduleManager
 
+    /** Asks every service whether it answers; never fails. */
+    status(): Promise<AppStatus>
+    /** Keeps a picture that a tool returned. */
+    saveImage(image: ToolImage, name: string, context?: CallerContext): Promise<FileMeta>
+    /** Suggests the to-dos of the last exchange. */
+    extractTasks(chat: Chat, answer: AssistantMessage): Promise<TaskRecord[]>
+    /** Starts the check of an answer and returns at once, or gives the check of it that is under way. */
+    verifyAnswer(which: WhichAnswer): Live<Verification>
+    /** When each retry was claimed, by its one-time key and its place. */
+    _recoverySeen?: Map<string, number>
+
+    // In an organisation only.
+    tenant?: { id: string; name: string }
+    /** The host's application, which holds what a whole organisation shares. */
+    host?: App
+    /** The host's key of the model router, for free models only; it never leaves this process. */
+    hostOpenRouterKey?(): string
+
     // On the host only: an organisation reaches nothing of this PC.
     fanOuts?: FanOuts
     tournaments?: Tournaments
@@ -122,9 +177,27 @@ declare module '../common/app.ts' {
     fileIndex?: FileIndex
     notifier?: Notifier
     mediaJobs?: MediaJobs
-
-    /** Keeps a picture that a tool returned. */
-    saveImage(image: ToolImage, name: string, context?: CallerContext): Promise<FileMeta>
+    mediaRequests?: MediaRequests
+    /** Only in memory. */
+    headlessJobs?: Map<string, HeadlessJob>
+    /** From the moment at which this PC is present. */
+    webLink?: WebLink
+    /** The organisations by id, each built at its first use and kept until the program ends. */
+    webTenants?: Map<string, App>
+    /** The listener of web mode, while it runs. */
+    web?: { server: Server; port: number; requestedPort: number } | null
+    /** Starts, stops or moves web mode as the setting `web` says. Fails when its port cannot be had. */
+    syncWeb?(): Promise<void>
+    /** For a quit: drops every connection, and lets nobody in again. */
+    closeWeb?(): Promise<void>
+    /** Try Again of a Direct to media reply. */
+    retryMedia?(chatId: string, messageId: string): unknown
+    /** Fills in the service keys from the organisation's vault. */
+    importVault?(options?: ImportOptions): Promise<VaultImportReport>
+    /** Called whenever the organisation's connector has connected. */
+    onDaduvConnected?(): void
+    /** The value goes to the caller alone: into no message, event or log. */
+    resolveVaultSecret?(reference: string, scope?: Scope): Promise<string>
   }
 }
 

@@ -10,19 +10,6 @@ import { assertPublicUrl } from './system/addresses.ts'
 import { guardProxy } from './system/guard-proxy.ts'
 import { publicAddress } from './web-mode/organisations.ts'
 
-declare module '../common/app.ts' {
-  interface App {
-    /** An organisation's application; absent on the host's own. */
-    tenant?: { id: string; name: string }
-    /** The host's application, which holds what a whole organisation shares. */
-    host?: App
-    /** Where exports go instead of the Downloads folder. */
-    downloadsDir?: string
-    /** The host's key of the model router, for free models only; it never leaves this process. */
-    hostOpenRouterKey?(): string
-  }
-}
-
 /** The id becomes a folder. */
 export const isOrganisationId = (id: string) => /^[a-z0-9][a-z0-9-]{0,40}$/.test(id)
 

@@ -4,13 +4,6 @@ import { cloudflareStatus } from './code-host/cloudflare-token.ts'
 import { isLocalUp } from './models/local-list.ts'
 import { firstLocal } from './models/stand-in.ts'
 
-declare module '../common/app.ts' {
-  interface App {
-    /** Asks every service whether it answers; never fails. */
-    status(): Promise<AppStatus>
-  }
-}
-
 export async function hostStatus(app: App): Promise<AppStatus> {
   const [models, openrouter, github, cloudflare, up] = await Promise.all([
     app.models.listLocal(),

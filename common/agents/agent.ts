@@ -93,7 +93,7 @@ export interface Agent {
 }
 
 /** What an agent was told: its task, a follow-up, or that the program restarted. */
-interface UserPart {
+export interface UserPart {
   type: 'user'
   text: string
   attachments?: Attachment[]
@@ -112,29 +112,6 @@ export interface ModelPart {
   endedAt: number
   step: number
   usage: Pick<Usage, 'prompt' | 'completion' | 'reasoning' | 'cost'> | null
-}
-
-declare module '../chats/messages.ts' {
-  interface MessageParts {
-    user: UserPart
-    model: ModelPart
-  }
-  /** In an agent's transcript every part has its times. */
-  interface TextPart {
-    startedAt?: number
-    endedAt?: number
-  }
-  interface ReasoningPart {
-    startedAt?: number
-    endedAt?: number
-  }
-}
-
-declare module '../state.ts' {
-  interface StatePayload {
-    /** All agents in their light form, newest first. */
-    agents: Agent[]
-  }
 }
 
 /** The reply of `GET /api/agent-stats`. */

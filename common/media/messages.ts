@@ -5,16 +5,6 @@ import type { ModelRef } from '../models/models.ts'
 import type { MediaChoices } from './choices.ts'
 import type { Aspect, MediaKind } from './formats.ts'
 
-declare module '../chats/messages.ts' {
-  interface MessageParts {
-    media: MediaPart
-  }
-  interface AssistantMessage {
-    mediaDirect?: DirectRequest
-    mediaEdit?: EditSnapshot
-  }
-}
-
 export interface MediaPart {
   type: 'media'
   file: FileMeta

@@ -1,9 +1,3 @@
-declare module '../chats/messages.ts' {
-  interface ToolMeta {
-    playbookDraft?: string
-  }
-}
-
 export type Sharing = 'private' | 'org'
 
 /** The direct steps that worked for a kind of task. */

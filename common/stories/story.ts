@@ -1,11 +1,5 @@
 /** A story video: a script of a few scenes, each with a clip and a narration, which the interface joins into one. */
 
-declare module '../chats/messages.ts' {
-  interface MessageParts {
-    story: StoryPart
-  }
-}
-
 export interface StoryPart {
   type: 'story'
   storyId: string

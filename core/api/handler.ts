@@ -84,15 +84,12 @@ import { finishSignIn } from './sign-in-pages.ts'
 import { servePreview } from './site-preview.ts'
 
 /** Answers one request of the local window (no web user) or of a signed-in web user. */
-type RequestHandler = (req: IncomingMessage, res: ServerResponse, url: URL, who?: WebUser) => Promise<void>
-
-declare module '../../common/app.ts' {
-  interface App {
-    handle: RequestHandler
-    /** When somebody last did more in a page than look. */
-    usedAt?: number
-  }
-}
+export type RequestHandler = (
+  req: IncomingMessage,
+  res: ServerResponse,
+  url: URL,
+  who?: WebUser,
+) => Promise<void>
 
 /** The order in which routes are tried: the first one that fits a request answers it. */
 const FAMILIES: ((add: Routes, app: App) => void)[] = [

@@ -4,7 +4,7 @@
  */
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import type { IncomingMessage, Server, ServerResponse } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { App } from '../../common/app.ts'
 import { ARTIFACT_FRAME } from '../../common/artifacts.ts'
@@ -21,17 +21,6 @@ import { listedOrganisation } from '../web-mode/organisations.ts'
 import { type Sender, verifyWebRequest, WEB_SECRET } from '../web-mode/signature.ts'
 import { errorStatus, send, shutIn } from './reply.ts'
 import { isFromStranger, listen } from './server.ts'
-
-declare module '../../common/app.ts' {
-  interface App {
-    /** The listener of web mode, while it runs. */
-    web?: { server: Server; port: number; requestedPort: number } | null
-    /** Starts, stops or moves web mode as the setting `web` says. Fails when its port cannot be had. */
-    syncWeb?(): Promise<void>
-    /** For a quit: drops every connection, and lets nobody in again. */
-    closeWeb?(): Promise<void>
-  }
-}
 
 const SECRET_BYTES = 32
 const LIMITS = {

@@ -8,13 +8,6 @@ import type {
 } from '../../common/browser.ts'
 import type { ToolImage } from '../../common/tools.ts'
 
-declare module '../bridge.ts' {
-  interface Bridge {
-    /** Absent in an organisation, and on a PC without a web engine. */
-    browser?: Browser
-  }
-}
-
 /** A page as a model reads it. */
 export interface PageSnapshot {
   tabId: string

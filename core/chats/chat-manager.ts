@@ -15,14 +15,6 @@ import { continueAfterRestart, markInterrupted, pauseForRestart } from './resume
 import { type AgentWait, noteWait } from './resume-file.ts'
 import type { KeptTalk } from './talk.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    chats: ChatManager
-    /** Work is paused for an update, or the program quits: nothing new starts. */
-    restarting?: boolean
-  }
-}
-
 export interface SendOptions extends TurnOptions {
   /** Taken as a text. */
   text?: unknown

@@ -9,13 +9,6 @@ import {
 import type { WebUser } from '../../common/state.ts'
 import { callTool } from '../loop/call-tool.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** When each retry was claimed, by its one-time key and its place. */
-    _recoverySeen?: Map<string, number>
-  }
-}
-
 const AGENT_INSTRUCTION =
   'Please retry the last failed step. Use the same prompt and files; do not re-run steps that already succeeded.'
 const AGENT_GROUPS = ['web', 'pc', 'browser', 'cloudflare', 'github', 'daduv', 'mcp', 'memory', 'signups']

@@ -8,13 +8,6 @@ import { runHeadlessSwarm } from './run.ts'
 import type { SecretValues } from './secrets.ts'
 import { normalizeSpec, SpecError } from './spec.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** On the host only, and only in memory. */
-    headlessJobs?: Map<string, HeadlessJob>
-  }
-}
-
 /** Whoever handed a job over asks every few seconds: unread for so long, it has nobody left. */
 const READ_WINDOW = 120_000
 
@@ -27,7 +20,7 @@ export interface JobStatus {
   startedAt: number
 }
 
-interface HeadlessJob extends JobStatus {
+export interface HeadlessJob extends JobStatus {
   endedAt?: number
   /** Somebody has seen it finished. */
   reported?: boolean

@@ -7,15 +7,6 @@ import { config } from '../config.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
 import { didNotWork, replaceParts, said } from './replies.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** The host's only. */
-    mediaRequests?: MediaRequests
-    /** Try Again of a Direct to media reply. */
-    retryMedia?(chatId: string, messageId: string): unknown
-  }
-}
-
 /** What a chat is told if the program ends before a request does. */
 interface LastWord {
   chatId: string

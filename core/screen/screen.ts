@@ -2,26 +2,8 @@ import type { App } from '../../common/app.ts'
 import { Limiter } from '../../common/limits.ts'
 import type { ScreenImage } from '../bridge.ts'
 import type { DesktopElement } from './controls/elements.ts'
-import type { Bounds, Point, ScreenEntry } from './displays.ts'
+import type { Bounds, ScreenEntry } from './displays.ts'
 import type { LastFront } from './input/front-window.ts'
-
-declare module '../bridge.ts' {
-  interface Bridge {
-    /**
-     * Does something on the screen while the program's own windows are out of the way: those that have the keyboard,
-     * or any where the pointer is used. The signal fires when one comes back too early.
-     */
-    withoutWindows?<T>(work: (signal: AbortSignal) => Promise<T>, usesPointer?: boolean): Promise<T>
-    /** Where the displays lie now, if that can be told without a picture of them. */
-    displays?(): Promise<{ bounds: Bounds }[]>
-    /** What it returns puts back all that is copied now, pictures and tables too. */
-    clipboardKeep?(): Promise<() => Promise<void>>
-    /** Since the last key or movement of the mouse, ours included; nothing where the system does not tell. */
-    idleSeconds?(): Promise<number | undefined>
-    /** Where the mouse pointer is; nothing where the system does not tell. */
-    pointer?(): Promise<Point | undefined>
-  }
-}
 
 /** What was last seen of this PC's screen. There is one screen and one keyboard, so all chats and agents share it. */
 export class Screen {

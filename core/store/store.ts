@@ -20,12 +20,6 @@ import { readResult, saveResult } from './results.ts'
 import { loadSecrets, lostKeys, type SecretEntry, secretsPresent, setSecret } from './secrets.ts'
 import { openSettings, saveSettings, takeKeysOutOfFile } from './settings.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    store: Store
-  }
-}
-
 interface StoreOptions {
   /** The store of an organisation in web mode. */
   tenant?: boolean

@@ -14,13 +14,6 @@ import { listIn } from '../models/read-reply.ts'
 import { inBackground } from '../system/background.ts'
 import type { NewTask } from './task-store.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** Suggests the to-dos of the last exchange. */
-    extractTasks(chat: Chat, answer: AssistantMessage): Promise<TaskRecord[]>
-  }
-}
-
 const INSTRUCTIONS = [
   'You extract concrete to-dos from a chat conversation.',
   'Return ONLY a JSON object: {"items":[{"text":"imperative future action, 3 to 120 chars","dueHint":"today|tomorrow|a weekday or date in English, or empty","confidence":0.0-1.0}]}',

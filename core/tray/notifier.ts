@@ -6,12 +6,6 @@ import { kindEnabled, type TrayNotification, type TraySnapshot, traySnapshot } f
 import { type Alert, alertOf, makeNotification, mediaAlerts } from './alerts.ts'
 import { SeenTracker } from './seen-tracker.ts'
 
-declare module '../bridge.ts' {
-  interface Bridge {
-    updateTray?(snapshot: TraySnapshot): void
-  }
-}
-
 /** Milliseconds for which changes are gathered: a swarm makes thousands in a second. */
 const REFRESH_AFTER = 300
 const MAX_SEEN = 500

@@ -6,18 +6,9 @@ import { OrganisationVault } from './organisation-vault.ts'
 import type { VaultCandidate } from './vault-answers.ts'
 import { type KeyTarget, TARGETS } from './verify-key.ts'
 
-interface ImportOptions {
+export interface ImportOptions {
   /** Whether keys that are set are replaced. */
   overwrite?: boolean
-}
-
-declare module '../../common/app.ts' {
-  interface App {
-    /** Fills in the service keys from the organisation's vault. Only the host can. */
-    importVault?(options?: ImportOptions): Promise<VaultImportReport>
-    /** Called whenever the organisation's connector has connected. */
-    onDaduvConnected?(): void
-  }
 }
 
 const MAX_CANDIDATES = 8

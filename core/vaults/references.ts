@@ -4,16 +4,9 @@ import { findLogin } from './login-secret.ts'
 import { OrganisationVault } from './organisation-vault.ts'
 import { slotOf } from './values.ts'
 
-interface Scope {
+export interface Scope {
   /** The web user who asks; the local window sees everybody's logins. */
   owner?: string | null
-}
-
-declare module '../../common/app.ts' {
-  interface App {
-    /** The value goes to the caller alone: into no message, event or log. */
-    resolveVaultSecret?(reference: string, scope?: Scope): Promise<string>
-  }
 }
 
 const LOGIN = /^cred:/i

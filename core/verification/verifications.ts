@@ -11,15 +11,7 @@ import { extractClaims, splitSentences } from './claims.ts'
 import { checkClaim } from './judge.ts'
 import { publicRun, type Verification } from './run.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    verifications: StudyRuns<Verification>
-    /** Starts the check of an answer and returns at once, or gives the check of it that is under way. */
-    verifyAnswer(which: WhichAnswer): Live<Verification>
-  }
-}
-
-interface WhichAnswer {
+export interface WhichAnswer {
   chatId: string
   msgId: string
   /** The chat's owner when absent. */

@@ -9,13 +9,6 @@ import { connect, isAlive } from './connection.ts'
 import { endLinking, type LinkingFlow, startLinking, unlink } from './linking.ts'
 import { LINK_SECRET, linkSettings, linkUrl, saveLink } from './settings.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** From the moment at which this PC is present; an organisation has none. */
-    webLink?: WebLink
-  }
-}
-
 const NORMAL_CLOSE = 1000
 const JITTER = 0.2
 

@@ -2,13 +2,6 @@
 import type { App } from '../../common/app.ts'
 import { config } from '../config.ts'
 
-declare module '../../common/app.ts' {
-  interface App {
-    /** The host's organisations by id, each built at its first use and kept until the program ends. */
-    webTenants?: Map<string, App>
-  }
-}
-
 /** Read anew for every request: who is taken off the list is out at once. */
 export const listedOrganisation = (host: App, id: string) =>
   host.store.settings.web?.tenants.find((entry) => entry.id === id)

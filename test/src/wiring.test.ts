@@ -50,14 +50,11 @@ const NOT_FOR_THE_INTERFACE: Partial<Record<EventName, string>> = {
 /** Thoughts and steps are drawn together, as a run of work. */
 const NOT_DRAWN_ALONE = ['model', 'reasoning', 'tool']
 
-/** The members of a record that features add to. Types leave nothing behind that could be asked. */
+/** The members of a record in `common/`. Types leave nothing behind that could be asked. */
 function declaredIn(record: string): string[] {
-  const blocks = sourceOf('common/**/*.ts').matchAll(
-    new RegExp(`^( *)(?:export )?interface ${record} \\{$(.*?)^\\1\\}`, 'gms'),
-  )
-  return [...blocks].flatMap(
-    ([, indent, members]) => members.match(new RegExp(`(?<=^${indent}  '?)[\\w.-]+(?='?:)`, 'gm')) ?? [],
-  )
+  const [, members = ''] =
+    new RegExp(`^export interface ${record} \\{$(.*?)^\\}`, 'ms').exec(sourceOf('common/**/*.ts')) ?? []
+  return members.match(/(?<=^ {2}'?)[\w.-]+(?='?:)/gm) ?? []
 }
 
 test('every event has a handler in the interface, or a reason to have none', async () => {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
+import type { ToolMeta } from '../../../common/chats/messages.ts'
 import { isId } from '../../../common/ids.ts'
 import { truncate } from '../../../common/text.ts'
 import type { Tool, ToolContext } from '../../../common/tools.ts'
@@ -69,16 +70,7 @@ export const openTargetTool: Tool = {
   },
 }
 
-declare module '../../../common/chats/messages.ts' {
-  interface ToolMeta {
-    openedCopy?: Copy
-  }
-}
-
-interface Copy {
-  fileId: string
-  path: string
-}
+type Copy = NonNullable<ToolMeta['openedCopy']>
 
 /** What was attached to a chat, or made there, lies in no folder: a copy under its own name goes to the Downloads. */
 async function fileOfChat(target: string, ctx: ToolContext): Promise<Copy | undefined> {
