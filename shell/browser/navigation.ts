@@ -19,16 +19,17 @@ export async function navigate(tab: BrowserTab, typed: string, who: Who) {
   await takeTurn(tab, who)
   const view = await tab.opened
   await view.thaw()
-  const { refusals, stays, signIns } = tab
+  tab.hindrance = ''
   const from = view.state.url
   const begun = load(view, url, typed).catch((error) => {
-    throw tab.signIns > signIns ? heardNow(tab, signInAdvice(tab)) : error
+    failIfHindered(tab, signInAdvice(tab))
+    throw error
   })
   const loaded = begun.then(() => (who.byPerson ? undefined : tab.ready(LOAD.page)))
   await Promise.race([loaded, once(AbortSignal.timeout(LOAD.page), 'abort')])
-  failIfStayed(tab, stays)
+  failIfHindered(tab, UNSAVED)
   if (who.byPerson) return { tabId: tab.id, ...placeOf(tab) }
-  if (tab.refusals > refusals && view.state.url === from) throw new Error(CLOSED_ADDRESS)
+  if (view.state.url === from) failIfHindered(tab, CLOSED_ADDRESS)
   await tab.pause(AFTER.load)
   return { tabId: tab.id, ...placeOf(tab) }
 }
@@ -47,21 +48,17 @@ export async function history(tab: BrowserTab, step: HistoryStep, who: Who): Pro
   await takeTurn(tab, who)
   const view = await tab.opened
   await view.thaw()
-  const { stays } = tab
+  tab.hindrance = ''
   await view.go(step)
   if (!who.byPerson) await settle(tab, AFTER.history, LOAD.history)
-  failIfStayed(tab, stays)
+  failIfHindered(tab, UNSAVED)
   return placeOf(tab)
 }
 
-/** Whoever was to leave the page hears at once that it holds unsaved work. */
-function failIfStayed(tab: BrowserTab, stays: number): void {
-  if (tab.stays !== stays) throw heardNow(tab, UNSAVED)
-}
-
-/** What fails with a sentence needs no remark about the same later. */
-function heardNow(tab: BrowserTab, sentence: string): Error {
+/** What keeps the tab from going there is heard at once, and not again as a remark. */
+function failIfHindered(tab: BrowserTab, sentence: string): void {
+  if (tab.hindrance !== sentence) return
   const remark = tab.remarks.indexOf(sentence)
   if (remark >= 0) tab.remarks.splice(remark, 1)
-  return new Error(sentence)
+  throw new Error(sentence)
 }

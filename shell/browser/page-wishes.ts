@@ -30,14 +30,8 @@ export function answerPage(tab: BrowserTab, view: WebView): void {
   view.on('opened', (view) => keepPopup(tab, view))
   view.on('link', (url) => void handOver(tab, view, url).catch((error) => tell(tab, errorText(error))))
   view.on('download', (name, saved) => void tellDownload(tab, name, saved))
-  view.on('signIn', () => {
-    tab.signIns++
-    tell(tab, signInAdvice(tab))
-  })
-  view.on('refused', () => {
-    tab.refusals++
-    tell(tab, CLOSED_ADDRESS)
-  })
+  view.on('signIn', () => tellHindrance(tab, signInAdvice(tab)))
+  view.on('refused', () => tellHindrance(tab, CLOSED_ADDRESS))
   view.on('pressed', () => {
     browser.touch()
     tab.markDriven(false)
@@ -70,6 +64,11 @@ export function tell(tab: BrowserTab, sentence: string): void {
   const text = tab.secrets.hide(sentence)
   if (!tab.isUnattended) tab.browser.app.events.emit('toast', { text })
   else if (tab.remarks.length < MOST_REMARKS && !tab.remarks.includes(text)) tab.remarks.push(text)
+}
+
+function tellHindrance(tab: BrowserTab, sentence: string): void {
+  tab.hindrance = sentence
+  tell(tab, sentence)
 }
 
 /** Where the name is taken, the file gets another: only its path leads to it. */
@@ -127,9 +126,9 @@ function answerLeaving(tab: BrowserTab, answer: (accept: boolean) => void): void
   const { url } = tab.page
   const isSure = tab.stayedAt === url
   tab.stayedAt = isSure ? '' : url
-  if (!isSure) tab.stays++
   answer(isSure)
-  tell(tab, isSure ? 'The page was left with what was not saved there.' : UNSAVED)
+  if (isSure) tell(tab, 'The page was left with what was not saved there.')
+  else tellHindrance(tab, UNSAVED)
 }
 
 /** A driver keeps track of one page; the person gets a tab, as in any browser. */

@@ -68,16 +68,12 @@ export class BrowserTab {
   note = ''
   /** The question of the page that gets OK. */
   okTo?: string
-  /** How often the page was not left, since it holds unsaved work. */
-  stays = 0
+  /** What has kept the tab from where it was last sent, in a sentence. */
+  hindrance = ''
   /** The page that was not left, until it is. */
   stayedAt = ''
   /** The last click that was not made, since something lay over its element. */
   coveredClick = ''
-  /** How often a site has asked for a name and a password that nobody could give. */
-  signIns = 0
-  /** How often the page was led to an address that it may not open. */
-  refusals = 0
   readonly #news = new EventEmitter().setMaxListeners(0)
   /** Where the tab is going, until its first page has begun. */
   #heading?: string
