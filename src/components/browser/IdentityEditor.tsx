@@ -52,7 +52,7 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
           autoFocus
         />
       </Field>
-      <div className="browser-profile">
+      <div className="columns">
         {identityProfileFields.map(({ key, label }) => (
           <Field key={key} label={label}>
             <input {...text(key)} />
