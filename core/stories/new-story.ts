@@ -11,7 +11,7 @@ import { STAGES, type StoryRecord } from './record.ts'
 import { allowedSource, TOPIC } from './source.ts'
 
 /** Characters. */
-export const TITLE = 60
+const TITLE = 60
 const SOURCE = 8000
 
 export interface StoryWish {

@@ -2,13 +2,12 @@ import type { App } from '../../common/app.ts'
 import { notFound } from '../../common/errors.ts'
 import { visible } from '../../common/owners.ts'
 import { STORY_VIDEO, type Story } from '../../common/stories/story.ts'
-import { cutLine } from '../../common/text.ts'
 import { postCard } from '../chats/notes.ts'
-import { NEW_CHAT } from '../chats/queue.ts'
+import { nameNewChat } from '../chats/title.ts'
 import { TEXT } from '../store/forms.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { dropPrivateFiles, type JoinedVideo, keepVideo } from './files.ts'
-import { newStory, type StoryWish, TITLE } from './new-story.ts'
+import { newStory, type StoryWish } from './new-story.ts'
 import { remake, runStory } from './pipeline.ts'
 import { publicView, type StoryRecord } from './record.ts'
 
@@ -42,10 +41,9 @@ export class StoryManager extends StudyRuns<StoryRecord> {
   /** Returns at once. The story's card stands in the chat from the start, also behind an answer that still runs. */
   createStory(wish: StoryWish): Story {
     const story = this.start(newStory(this.app, wish))
-    const chat = story.chatId ? this.app.store.getChat(story.chatId) : undefined
-    const storyId = story.id
-    if (chat?.title === NEW_CHAT && !chat.messages.length)
-      chat.title = cutLine(`Story: ${story.title}`, TITLE)
+    const { id: storyId, chatId, title } = story
+    nameNewChat(this.app, chatId, `Story: ${title}`)
+    const chat = chatId ? this.app.store.getChat(chatId) : undefined
     if (chat) postCard(this.app, chat, { type: 'story', storyId }, STORY_VIDEO, { storyId })
     return publicView(story)
   }
