@@ -59,7 +59,8 @@ function readTable(
   readXml(parts.get(place.part), {
     open: (element, { displayName = '', ref = '', headerRowCount = 1, totalsRowCount = 0, name = '' }) => {
       if (element === 'tableColumn') columns.push(name.toLowerCase())
-      if (element !== 'table') return
+      // What programs add to a table for themselves is called so, too.
+      if (element !== 'table' || !ref) return
       columns = []
       const range = rangeOf(ref)
       const { from, to } = range

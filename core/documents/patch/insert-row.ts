@@ -1,8 +1,9 @@
 /** Makes room for a row in a worksheet: whatever names cells below it, anywhere in the file, names them one row lower. */
 import { type NewRow, shiftFormula, shiftReference } from '../rows/shift-rows.ts'
 import type { Workbook } from '../workbook.ts'
+import type { WorkbookNames } from '../workbook-names.ts'
 import { esc } from '../write/package.ts'
-import { rangeOf, rowStart, withEmptyRow, withoutLastRow } from './cells.ts'
+import { rowStart, withEmptyRow, withoutLastRow } from './cells.ts'
 import { attribute, decoded, elementOf, replaced } from './markup.ts'
 import { withMerged } from './merged-cells.ts'
 import type { OfficePackage } from './package.ts'
@@ -25,6 +26,7 @@ const NUMBERED = /(<(?:\w+:)?(?:row|c)\b[^>]*?\sr=["'][A-Z]*)(\d+)/g
 export function insertRow(
   file: OfficePackage,
   { name, part }: Workbook['sheets'][number],
+  { tables }: WorkbookNames,
   newRow: NewRow,
 ): void {
   const { at } = newRow
@@ -48,8 +50,9 @@ export function insertRow(
   }
   for (const type of ['comments', 'threadedComment', 'pivotTable', 'ctrlProp'])
     for (const other of file.targets(part, type)) change(other, shifted)
-  for (const table of file.targets(part, 'table'))
-    change(table, (xml) => (isBelow(xml, at) ? xml : shifted(xml)))
+  // A table with a total ends with it: a row below is none of its own.
+  for (const { part: table, sheet, range, cells } of tables.values())
+    if (sheet === name && (at <= range.to.row || cells.to.row === range.to.row)) change(table, shifted)
   for (const drawing of file.targets(part, 'drawing')) change(drawing, (xml) => withAnchors(xml, at))
   for (const notes of file.targets(part, 'vmlDrawing')) change(notes, (xml) => withNotes(shifted(xml), at))
   change(part, (xml) => {
@@ -83,13 +86,6 @@ const withRanges = (xml: string, newRow: NewRow): string =>
       return before + quote + moved.join(' ') + quote
     })
   })
-
-/** A table with a total ends with it: a row below is none of its own. */
-function isBelow(table: string, at: number): boolean {
-  const root = elementOf(table)!
-  const { to } = rangeOf(attribute(table, root, 'ref') ?? '')
-  return at > to.row && Number(attribute(table, root, 'totalsRowCount') ?? 0) > 0
-}
 
 function withSource(xml: string, isNamed: (sheet?: string) => boolean, newRow: NewRow): string {
   const source = elementOf(xml, 'cacheSource', 'worksheetSource')

@@ -74,7 +74,7 @@ export function addRow(book: Book, op: Op) {
   const place = placeForRow(rows, givenRow(op), op)
   const { at, isPrepared } = place
   if (!isPrepared) {
-    insertRow(file, sheet, place)
+    insertRow(file, sheet, readingOf(book, sheet).names, place)
     Object.assign(rows, readingOf(book, sheet))
     // The calculation chain names the cells below by their old places.
     book.hasFormulas = true
