@@ -1,12 +1,15 @@
 import type { App } from '../common/app.ts'
+import type { TraySnapshot } from '../common/tray.ts'
 import type { Bridge } from '../core/bridge.ts'
+import type { DaduvBrowser } from './browser/browser.ts'
 import type { Desktop, DesktopWindow } from './desktop/desktop.ts'
+import type { Tray } from './desktop/tray.ts'
+import type { InlinePopup } from './inline/popup.ts'
 import type { Launch } from './launch.ts'
+import type { QuickAskWindow } from './quick-ask/window.ts'
+import type { Updater } from './updates/updater.ts'
 
-/**
- * The state of this process, through which the parts of the desktop program reach each other. A feature adds
- * its own member from its own file, as with `App`.
- */
+/** The state of this process, through which the parts of the desktop program reach each other. */
 export interface Shell {
   launch: Launch
   desktop: Desktop
@@ -29,4 +32,17 @@ export interface Shell {
   startSuccessor?(): void
   /** A real quit has begun: closing the window no longer turns into hiding it. */
   quitting?: boolean
+  browser?: DaduvBrowser
+  /** Absent where no window can be shown, and without its shortcut. */
+  inline?: InlinePopup
+  /** Absent where no window can be shown. */
+  quickAsk?: QuickAskWindow
+  /** What the system was last given, as text: it is not given the same again. */
+  taskbarShows?: { jumpList?: string; state?: string }
+  tray?: Tray
+  /** The last snapshot that the core has sent. */
+  traySnapshot?: TraySnapshot
+  /** Runs while there is no icon. */
+  trayPatience?: NodeJS.Timeout
+  updater?: Updater
 }

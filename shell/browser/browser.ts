@@ -22,12 +22,6 @@ import { BrowserTab, CLOSED_TAB, type Opening } from './tab.ts'
 import * as takeover from './takeover.ts'
 import { type } from './typing.ts'
 
-declare module '../shell.ts' {
-  interface Shell {
-    browser?: DaduvBrowser
-  }
-}
-
 /** The interface hears of a burst of changes once, when it is over. */
 const STATE_DELAY = 60
 const DRIVER_SHOWN = 8000

@@ -5,13 +5,6 @@ import type { Desktop } from '../desktop/desktop.ts'
 import type { Shell } from '../shell.ts'
 import { InlinePopup } from './popup.ts'
 
-declare module '../shell.ts' {
-  interface Shell {
-    /** Absent where no window can be shown, and without its shortcut. */
-    inline?: InlinePopup
-  }
-}
-
 const MODIFIER = 'CommandOrControl|CmdOrCtrl|Command|Cmd|Control|Ctrl|Alt|Option|Shift|Super|Meta'
 const KEY =
   '[A-Z0-9]|F[1-9]|F1[0-2]|Space|Tab|Escape|Esc|Backspace|Delete|Del|Insert|Home|End|PageUp|PageDown|Up|Down|Left|Right'

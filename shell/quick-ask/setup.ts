@@ -1,13 +1,6 @@
 import type { Shell } from '../shell.ts'
 import { QuickAskWindow } from './window.ts'
 
-declare module '../shell.ts' {
-  interface Shell {
-    /** Absent where no window can be shown. */
-    quickAsk?: QuickAskWindow
-  }
-}
-
 /** Gives the core's Quick Ask its window and its global shortcut. */
 export async function setupQuickAsk(shell: Shell): Promise<void> {
   const { desktop, launch } = shell

@@ -10,13 +10,6 @@ import { argumentOf, recentChats, TASKS, type Task } from './actions.ts'
 import { MAX_RECENT } from './menu.ts'
 import { drawTray } from './tray.ts'
 
-declare module '../shell.ts' {
-  interface Shell {
-    /** What the system was last given, as text: it is not given the same again. */
-    taskbarShows?: { jumpList?: string; state?: string }
-  }
-}
-
 /** Milliseconds from a change of the chats until the lists of recent ones follow. */
 const REBUILD_AFTER = 5000
 const CHAT_CHANGES = new Set<EventName>(['chat.meta', 'chat.deleted', 'chats.bulk'])

@@ -1,21 +1,10 @@
 /** The icon beside the clock: it follows the work, and brings a hidden window back. */
-import { type TraySnapshot, traySnapshot } from '../../common/tray.ts'
+import { traySnapshot } from '../../common/tray.ts'
 import { config } from '../../core/config.ts'
-import type { Tray } from '../desktop/tray.ts'
 import { APP_NAME } from '../launch.ts'
 import type { Shell } from '../shell.ts'
 import { openWindow } from '../window/main-window.ts'
 import { buildTrayMenu } from './menu.ts'
-
-declare module '../shell.ts' {
-  interface Shell {
-    tray?: Tray
-    /** The last snapshot that the core has sent. */
-    traySnapshot?: TraySnapshot
-    /** Runs while there is no icon. */
-    trayPatience?: NodeJS.Timeout
-  }
-}
 
 export function createTray(shell: Shell): void {
   // All items of the menu lead to a window.

@@ -6,12 +6,6 @@ import { ROOT } from '../launch.ts'
 import type { Shell } from '../shell.ts'
 import { Updater } from './updater.ts'
 
-declare module '../shell.ts' {
-  interface Shell {
-    updater?: Updater
-  }
-}
-
 const MANAGED = 'Installed in a folder that Brennic AI may not change: whoever installed it there updates it.'
 
 /** Only a release updates itself, and only where that needs nobody's password. */

@@ -1,16 +1,27 @@
 import type { KeyboardEvent, RefObject } from 'react'
 import type { FileMeta } from '../../common/files.ts'
+import type { DictationState } from '../components/voice/use-dictation.ts'
 import type { ComposerOptions } from '../store/composer-options.ts'
+import type { TrackWish } from '../store/tutor.ts'
 
 /**
- * What lasts only while one chat stays in its pane: which panels are open, what is under way. A feature adds
- * its fields from its own file. What must be there again when the person comes back is an option.
+ * What lasts only while one chat stays in its pane: which panels are open, what is under way. What
+ * must be there again when the person comes back is an option.
  */
 export interface ComposerFlags {
   /** Something else writes into the box, such as a dictation. */
   readOnly?: boolean
   /** The message goes out as soon as its files have been read. */
   waitsForFiles?: boolean
+  mediaOpen?: boolean
+  modesOpen?: boolean
+  storyOpen?: boolean
+  /** Until the person opens or closes it, the panel is open in a chat that has a track. */
+  tutorOpen?: boolean
+  /** What the tutor's form holds; it outlasts closing the panel. */
+  tutorWish?: TrackWish
+  tutorPlanning?: boolean
+  dictation?: DictationState
 }
 
 /** Gives true for a key that it took; that key then does nothing else. */

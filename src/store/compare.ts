@@ -1,19 +1,7 @@
 import type { CompareRun } from '../../common/compare.ts'
-import type { ModelRef } from '../../common/models/models.ts'
 import { api, post } from '../api/client.ts'
 import { type GetState, onEvents, type SetState, type Slice } from './state.ts'
 import { type RunsById, withReply, withRun } from './studies.ts'
-
-declare module './composer-options.ts' {
-  interface ComposerOptions {
-    /** Send goes to every model of `compareModels`, not to the chat's own. */
-    compare?: boolean
-    compareModels?: ModelRef[]
-    blind?: boolean
-    /** The run that is shown under the message box. */
-    compareId?: string
-  }
-}
 
 interface CompareSlice {
   compares: RunsById<CompareRun>

@@ -1,9 +1,19 @@
 import type { TurnOptions } from '../../common/chats/messages.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import { NO_CHAT } from './drafts.ts'
 import type { AppState, Patch, Slice } from './state.ts'
 
-/** What the person has switched under a chat's message box. A feature adds its options from its own file. */
-export interface ComposerOptions extends TurnOptions {}
+/** What the person has switched under a chat's message box. */
+export interface ComposerOptions extends TurnOptions {
+  /** Send goes to the media PC, not to the chat's model. */
+  direct?: boolean
+  /** Send goes to every model of `compareModels`, not to the chat's own. */
+  compare?: boolean
+  compareModels?: ModelRef[]
+  blind?: boolean
+  /** The run that is shown under the message box. */
+  compareId?: string
+}
 
 /** The options with which every chat begins as the person chose last, and the setting that keeps each. */
 const SETTING = { toolsOn: 'toolsEnabled', verify: 'verifyDefault' } as const

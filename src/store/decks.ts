@@ -2,13 +2,6 @@ import { DEFAULT_SLIDES, DEFAULT_THEME, type Deck, type ThemeId } from '../../co
 import type { FileMeta } from '../../common/files.ts'
 import type { Slice } from './state.ts'
 
-declare module './screen.ts' {
-  interface Ui {
-    /** The deck that Deck Studio is to open on. */
-    deckId?: string | null
-  }
-}
-
 /** The wish for a new deck, as it is typed. */
 export interface DeckForm {
   title: string

@@ -10,13 +10,6 @@ import { refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
 import { type AppState, atStart, type GetState, onEvents, type Slice } from './state.ts'
 
-declare module './screen.ts' {
-  interface Ui {
-    /** A date that the calendar turns to. */
-    scheduleDate?: string
-  }
-}
-
 /** How far the calendar reaches from today. */
 export const DAYS_BACK = 30
 export const DAYS_AHEAD = 60

@@ -28,7 +28,7 @@ interface ToastOptions {
   action?: ToastAction
 }
 
-/** Which panels and dialogs show. A feature adds its flags from its own file. */
+/** Which panels and dialogs show. */
 export interface Ui {
   sidebar: boolean
   /** The right-hand panel, by the name under which it is registered. */
@@ -53,6 +53,16 @@ export interface Ui {
   dictating: boolean
   /** A message to scroll to. */
   jumpMsgId?: string
+  /** The title of the section that the settings open at, ready for typing; without one they open at the top. */
+  settingsSection?: string
+  /** The picture that was picked in the search. */
+  foundImage?: { id: string; name: string }
+  /** The deck that Deck Studio is to open on. */
+  deckId?: string | null
+  /** A date that the calendar turns to. */
+  scheduleDate?: string
+  /** The panel of the voice conversation shows. The conversation goes on without it. */
+  voiceOpen?: boolean
 }
 
 interface ScreenSlice {

@@ -5,13 +5,6 @@ import { WINDOW_EVENTS } from '../constants.ts'
 import { forgetSpeech, keepSpeech, takeUpSpeech } from './kept-speech.ts'
 import { atStart, type Slice } from './state.ts'
 
-declare module './screen.ts' {
-  interface Ui {
-    /** The panel of the voice conversation shows. The conversation goes on without it. */
-    voiceOpen?: boolean
-  }
-}
-
 export interface VoiceConversation {
   state: VoiceState
   /** From Start until Stop: the microphone is on. */

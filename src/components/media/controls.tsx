@@ -14,19 +14,6 @@ import { useComposer } from '../composer/state.ts'
 import { useShortcut } from '../widgets/use-shortcut.ts'
 import { useWindowEvent } from '../widgets/window-events.ts'
 
-declare module '../../slots/composer-state.ts' {
-  interface ComposerFlags {
-    mediaOpen?: boolean
-  }
-}
-
-declare module '../../store/composer-options.ts' {
-  interface ComposerOptions {
-    /** Send goes to the media PC, not to the chat's model. */
-    direct?: boolean
-  }
-}
-
 const useIsHost = () => useAppStore((state) => !isLimitedWebUser(state.web))
 
 export const MediaButton = () => (useIsHost() ? <MediaToggle /> : null)

@@ -5,12 +5,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { useComposer } from '../composer/state.ts'
 
-declare module '../../slots/composer-state.ts' {
-  interface ComposerFlags {
-    modesOpen?: boolean
-  }
-}
-
 /** The button under the message box. */
 export function ModesButton() {
   const { flags, setFlags } = useComposer()

@@ -1,13 +1,6 @@
 import { type ReactNode, useEffect, useRef } from 'react'
 import { useAppStore } from '../../store/store.ts'
 
-declare module '../../store/screen.ts' {
-  interface Ui {
-    /** The title of the section that the settings open at, ready for typing; without one they open at the top. */
-    settingsSection?: string
-  }
-}
-
 interface SettingsSectionProps {
   title: string
   desc?: ReactNode

@@ -4,12 +4,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { useComposer } from '../composer/state.ts'
 
-declare module '../../slots/composer-state.ts' {
-  interface ComposerFlags {
-    storyOpen?: boolean
-  }
-}
-
 /** The button under the message box. */
 export function StoryButton() {
   const { flags, setFlags } = useComposer()

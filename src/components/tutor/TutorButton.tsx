@@ -5,13 +5,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { useComposer } from '../composer/state.ts'
 
-declare module '../../slots/composer-state.ts' {
-  interface ComposerFlags {
-    /** Until the person opens or closes it, the panel is open in a chat that has a track. */
-    tutorOpen?: boolean
-  }
-}
-
 export const isTutorOpen = ({ flags, chatId }: ComposerState, { paneChats }: AppState): boolean =>
   flags.tutorOpen ?? !!paneChats[chatId ?? '']?.tutorId
 

@@ -14,14 +14,6 @@ import { TutorRequests } from './TutorRequests.tsx'
 import './tutor.css'
 import { upperFirst } from '../../../common/text.ts'
 
-declare module '../../slots/composer-state.ts' {
-  interface ComposerFlags {
-    /** What the tutor's form holds; it outlasts closing the panel. */
-    tutorWish?: TrackWish
-    tutorPlanning?: boolean
-  }
-}
-
 const NO_WISH: TrackWish = { goal: '', level: 'auto', deadline: '' }
 const LEVEL_OPTIONS = LEVELS.map((value) => ({ value, label: upperFirst(value) }))
 /** A window in which the whole card would leave the lesson no room, so that it begins folded. */

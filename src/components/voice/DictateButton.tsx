@@ -20,12 +20,6 @@ import { stop as stopConversation } from './conversation.ts'
 import { UnwrittenSpeech } from './UnwrittenSpeech.tsx'
 import { type DictationState, useDictation } from './use-dictation.ts'
 
-declare module '../../slots/composer-state.ts' {
-  interface ComposerFlags {
-    dictation?: DictationState
-  }
-}
-
 export const DictateButton = () => (useAppStore(({ web }) => isLimitedWebUser(web)) ? null : <Dictate />)
 
 function Dictate() {
