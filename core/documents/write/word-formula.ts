@@ -87,6 +87,8 @@ const WRITERS: Record<string, (element: Element) => string> = {
   annotation: () => '',
   mrow: (element) => {
     const { children } = element
+    // Before the "2" of "CO$_2$". Word draws a box where nothing stands.
+    if (!children.length) return run('\u200b')
     if (!children[0]?.attributes.fence) return childrenOf(element)
     const isClosed = children.length > 1 && !!children.at(-1)!.attributes.fence
     const [first, last] = [children[0].text, isClosed ? children.at(-1)!.text : '']

@@ -1,17 +1,13 @@
 /**
  * Formulas, between the signs that models write: `$…$` and `\(…\)` stand in the line, `$$…$$` and `\[…\]`
  * stand apart.
- *
- * "$5 and $10" is money, and "Mario ($$), Luna ($$)" are prices: no blank stands just inside of dollar signs, and no
- * digit behind single ones. "df$a, df$b" is code that its writer left without a fence: there a word or a quote touches
- * them. But "CO$_2$" and "5$\mu$m" begin as only formulas do. An escaped "\[12\]" is a number in brackets.
  */
 import type { CompileContext, Token } from 'mdast-util-from-markdown'
 import type {} from 'mdast-util-to-hast' // declares what a node is drawn as
 import type { Code, Construct, Effects, State, TokenizeContext, TokenType } from 'micromark-util-types'
 import type {} from 'remark-parse' // declares the parser's extensions
 import type { Processor } from 'unified'
-import { FORMULA_START, SURELY_TEX } from '../../../common/written/formulas.ts'
+import { isFormula } from '../../../common/written/formulas.ts'
 
 const DOLLAR = 36
 const BACKSLASH = 92
@@ -21,16 +17,8 @@ const FORMULA_LINE = 'formulaLine' as TokenType
 /** What closes a formula, by what opened it. */
 const CLOSING: Record<string, string> = { $: '$', $$: '$$', '\\(': '\\)', '\\[': '\\]' }
 const BLOCKS = ['$$', '\\[']
-const CODE_BEFORE = /[a-z\d'"]/i
-const CODE_AFTER = /[{(_"]/
-/** The end of the same word may follow a formula, but no other word. */
-const WORD_AFTER = /[a-z']/i
-/** How no variable begins: "m$^2$", "10$\times$10", "CO$_2$", "x$_{max}$", "k$_B$T" */
-const SURE_START = /^(\^|\\|_[{\d]|_[a-z]\$)/i
-/** A variable with its index or power, which no code puts between two dollar signs: "p$K_a$", "2$x^2$" */
-const INDEXED = /^[a-z][_^][a-z\d]\$/i
-/** "$i$th", "$G$'s" */
-const ENDINGS = ['th', 'st', 'nd', 'rd', 's', "'s"]
+/** An escaped "[12]" is no formula. */
+const NUMBER = /^\\\[\d+\\\]$/
 
 /** A plugin of the Markdown parser. */
 export function formulas(this: Processor): void {
@@ -56,10 +44,10 @@ const inLine: Construct = {
     const taker = takerOf(effects)
     const hopeless = unclosed.get(this) ?? new Set()
     unclosed.set(this, hopeless)
-    const isInCode = CODE_BEFORE.test(charOf(this.previous))
+    const before = charOf(this.previous)
     let opening = ''
     let tex = ''
-    let isClosed: Reader
+    let isClosed: (char: string) => boolean
 
     const start: State = (code) => {
       effects.enter(FORMULA)
@@ -86,42 +74,13 @@ const inLine: Construct = {
       return isClosed(charOf(code)) ? end : read
     }
     const end: State = (code) => {
-      const next = charOf(code)
-      // What lies between "c$\films" and "d$\photos" is none.
-      const isSure = SURE_START.test(tex) && !/[\\^_]/.test(next)
-      if (opening === '$' && isInCode && !isSure && !INDEXED.test(tex)) return nok(code)
-      const isTight = FORMULA_START.test(tex) && !/\s\$+$/.test(tex)
-      const isMoney = next === '$' || !(isTight || (opening === '$$' && SURELY_TEX.test(tex)))
-      if (opening.startsWith('$') && isMoney) return nok(code)
-      if (isClosed.isNumber || (opening === '$' && !isSure && /\d/.test(next))) return nok(code)
+      if (opening.startsWith('$') && !isFormula(opening + tex, before, charOf(code))) return nok(code)
+      if (NUMBER.test(opening + tex)) return nok(code)
       taker.endLine()
       effects.exit(FORMULA)
-      if (opening !== '$' || isSure) return ok(code)
-      if (WORD_AFTER.test(next)) return effects.check(wordEnding, ok, nok)(code)
-      return CODE_AFTER.test(next) ? nok(code) : ok(code)
+      return ok(code)
     }
     return start
-  },
-}
-
-const wordEnding: Construct = {
-  partial: true,
-  tokenize(effects, ok, nok) {
-    let ending = ''
-    const end: State = (code) => (ENDINGS.includes(ending) ? ok(code) : nok(code))
-    const read: State = (code) => {
-      if (ending.length > 2 || !WORD_AFTER.test(charOf(code))) {
-        effects.exit(FORMULA)
-        return end(code)
-      }
-      ending += charOf(code)
-      effects.consume(code)
-      return read
-    }
-    return (code) => {
-      effects.enter(FORMULA)
-      return read(code)
-    }
   },
 }
 
@@ -136,8 +95,8 @@ const block: Construct = {
   tokenize(effects, ok, nok) {
     const taker = takerOf(effects)
     let opening = ''
-    let isClosed: Reader
-    let isEmpty = true
+    let isClosed: (char: string) => boolean
+    let tex = ''
     let isFirstLine = true
     /** The formula is closed: only blanks may follow in its line. */
     let isOver = false
@@ -158,12 +117,14 @@ const block: Construct = {
       if (code === null || isLineEnd(code)) return endOfLine(code)
       const char = charOf(code)
       taker.take(code)
+      tex += char
       if (isClosed(char)) isOver = true
-      else if (char !== ' ') isOver = isEmpty = false
+      else if (char !== ' ') isOver = false
       return read
     }
     const endOfLine: State = (code) => {
-      if (isFirstLine && !isEmpty && (!isOver || isClosed.isNumber)) return nok(code)
+      const isNone = !isOver || NUMBER.test(opening + tex.trimEnd())
+      if (isFirstLine && tex.trim() && isNone) return nok(code)
       isFirstLine = false
       if (isOver || code === null || this.interrupt) return end(code)
       taker.endLine()
@@ -215,27 +176,14 @@ function takerOf(effects: Effects) {
 }
 
 /** Takes one character after the other and tells when the formula is closed. */
-interface Reader {
-  (char: string): boolean
-  /** The brackets hold nothing but a number. */
-  isNumber: boolean
-}
-
-function readerOf(opening: string): Reader {
-  const closing = CLOSING[opening]
+function readerOf(opening: string): (char: string) => boolean {
   /** The signs before, as far as they may belong to closing ones; a backslash takes the next sign with it. */
   let held = ''
-  const read: Reader = (char) => {
+  return (char) => {
     const signs = held + char
     held = char === '\\' && held !== '\\' ? char : char === '$' && held === '' ? char : ''
-    if (signs === closing || (closing === '$' && signs === '$')) return true
-    if (signs !== '\\') {
-      read.isNumber &&= /^\d$/.test(signs)
-    }
-    return false
+    return signs === CLOSING[opening]
   }
-  read.isNumber = opening === '\\['
-  return read
 }
 
 const isLineEnd = (code: Code) => code !== null && code < -2

@@ -31,6 +31,7 @@ test.each<[text: string, ...formulas: string[]]>([
   ["H$_2$O in m$^2$, 5$\\mu$m, x$_{max}$ and $^{14}$C in $G$'s", '_2', '^2', '\\mu', '_{max}', '^{14}', 'G'],
   ['\\\\pc\\c$\\films and \\\\pc\\d$\\photos, $_GET["a"] or $_POST["b"], gcc $^ -o $@, var$_1 and var$_2'],
   ["echo '$HOME' or '$USER's, awk '{print $1}' or $x$(y)"],
+  ['$ E = mc^2 $ is known, das "$n$te" auch; $ 5 = € 4.60, $ 10 = € 9.20', 'E = mc^2', 'n'],
   ['an open $ sign, and\n\nanother $ later'],
 ])('%s', (text, ...expected) => {
   expect(formulas(markdown.parse(text))).toEqual(expected)
