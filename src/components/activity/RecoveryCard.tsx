@@ -81,7 +81,7 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
       {!props.compact && (
         <details>
           <summary>Details (redacted)</summary>
-          <ScrollingText>{redactText(card.redacted)}</ScrollingText>
+          <ScrollingText className="raw">{redactText(card.redacted)}</ScrollingText>
         </details>
       )}
     </div>
@@ -89,7 +89,7 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
 }
 
 const Outcome = ({ text, failed }: RetryOutcome) => (
-  <ScrollingText role="status" data-tone={failed ? 'bad' : undefined}>
+  <ScrollingText className="raw" role="status" data-tone={failed ? 'bad' : undefined}>
     {text}
   </ScrollingText>
 )

@@ -25,8 +25,8 @@ export function StepDetails({ part, chatId }: { part: ToolPart; chatId?: string 
           View in timeline
         </ActionButton>
       )}
-      <ScrollingText>{JSON.stringify(args ?? {}, null, 1)}</ScrollingText>
-      {result && <ScrollingText>{result}</ScrollingText>}
+      <ScrollingText className="raw w-full">{JSON.stringify(args ?? {}, null, 1)}</ScrollingText>
+      {result && <ScrollingText className="raw w-full">{result}</ScrollingText>}
       {images?.map((id) => (
         <Screenshot key={id} id={id} chatId={chatId} />
       ))}

@@ -33,7 +33,7 @@ export function AgentList() {
   return (
     <div className="side">
       <ListHeader hasFinished={hasFinished} />
-      <div className="agents-body">
+      <div className="side-scroll agents-body">
         <Entries of={runStrips.map(({ view }) => view)} />
         {!entries.length && !hasRuns && <NoAgents />}
         {entries.slice(0, drawn).map(({ id, isSwarm, members }) => (

@@ -67,7 +67,7 @@ export function NewAgentForm() {
   return (
     <form className="side" onSubmit={start}>
       <PanelHeader before={<BackButton />} title={t('newAgent')} />
-      <div className="agents-body">
+      <div className="side-scroll agents-body">
         <div className="card stack gap-4 agents-form">
           <Field label="Name">
             <input {...textInput(name, (text) => change({ name: text }))} placeholder="e.g. Repo audit" />

@@ -24,7 +24,7 @@ export function Findings({ findings }: { findings: ReviewFinding[] }) {
           </header>
           {title && <strong dir="auto">{title}</strong>}
           {message && <p dir="auto">{message}</p>}
-          {suggestion && <ScrollingText dir="ltr">{suggestion}</ScrollingText>}
+          {suggestion && <ScrollingText className="raw max-h-none">{suggestion}</ScrollingText>}
         </article>
       ))}
     </>

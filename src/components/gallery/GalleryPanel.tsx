@@ -79,7 +79,7 @@ export function GalleryPanel() {
         </>
       }
     >
-      <div className="gallery-sections" hidden={!!opened}>
+      <div className="side-scroll" hidden={!!opened}>
         {(gallery?.library.length || !hasGenerations || error) && (
           <Library
             items={gallery?.library}
@@ -100,7 +100,7 @@ export function GalleryPanel() {
         )}
       </div>
       {opened && (
-        <div className="gallery-sections">
+        <div className="side-scroll">
           <GenerationDetail
             opened={opened}
             onBack={() => goBack(opened)}

@@ -37,7 +37,7 @@ export function MediaSettings() {
   })
 
   return (
-    <fieldset className="stack media-settings" aria-label="Media settings">
+    <fieldset className="stack in-box media-settings" aria-label="Media settings">
       <div>
         <Switcher
           label="Photo or video"

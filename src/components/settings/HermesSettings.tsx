@@ -102,12 +102,7 @@ function GatewayLog() {
   }, [])
   return (
     <SettingsSection title="Gateway log">
-      <ScrollingText
-        dir="ltr"
-        className="settings-tail whitespace-pre-wrap wrap-anywhere rounded-card bg-panel p-3 text-left font-mono text-note"
-      >
-        {text || 'Nothing yet.'}
-      </ScrollingText>
+      <ScrollingText className="raw settings-tail">{text || 'Nothing yet.'}</ScrollingText>
     </SettingsSection>
   )
 }

@@ -63,7 +63,7 @@ export const TablePart = memo(function TablePart({ data, fileId }: TablePartProp
           {warnings.join(' ')}
         </p>
       ) : (
-        <ScrollingText className="sheets-json">{JSON.stringify(data, null, 1)}</ScrollingText>
+        <ScrollingText className="raw">{JSON.stringify(data, null, 1)}</ScrollingText>
       )}
     </div>
   )

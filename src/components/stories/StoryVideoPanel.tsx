@@ -59,7 +59,12 @@ export function StoryVideoPanel() {
   }
 
   return (
-    <form className="stack stories-panel" aria-label="Story video" onSubmit={start} onKeyDown={closeOnEscape}>
+    <form
+      className="stack in-box stories-panel"
+      aria-label="Story video"
+      onSubmit={start}
+      onKeyDown={closeOnEscape}
+    >
       <header>
         <div>
           <h2>Story video</h2>

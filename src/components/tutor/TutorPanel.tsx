@@ -34,7 +34,7 @@ export function TutorPanel() {
     box.current?.focus()
   }
   return (
-    <fieldset className="stack tutor-panel" aria-label="Tutor">
+    <fieldset className="stack in-box tutor-panel" aria-label="Tutor">
       {!(track && isFolded) && <GoalForm>{!track && <TutorRequests />}</GoalForm>}
       {track ? (
         <TutorMasteryCard key={track.id} track={track} isFolded={isFolded} onFold={choose} onClose={close} />

@@ -61,7 +61,13 @@ export function AgentDetail({ agent }: { agent: Agent }) {
         onChange={setTab}
         nameOf={(word) => `${word} tab`}
       />
-      <div key={tab} className="agents-body" role="tabpanel" aria-label={tab} data-selection-scope="agent">
+      <div
+        key={tab}
+        className="side-scroll agents-body"
+        role="tabpanel"
+        aria-label={tab}
+        data-selection-scope="agent"
+      >
         <div ref={content} className="stack agents-detail">
           {tab === 'Transcript' && (
             <div className="card stack agents-transcript">
