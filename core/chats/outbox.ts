@@ -6,8 +6,10 @@ import { uid } from '../../common/ids.ts'
 import { safeJson } from '../../common/json.ts'
 import type { OutboxItem } from '../../common/outbox.ts'
 import { redactText } from '../../common/recovery.ts'
-import { hasShape, is } from '../../common/shape.ts'
+import { is } from '../../common/shape.ts'
 import { callTool } from '../loop/call-tool.ts'
+import { inForm } from '../store/form.ts'
+import { TEXT } from '../store/forms.ts'
 import { writeJsonAtomic } from '../store/json.ts'
 
 type NewOutboxItem = Pick<OutboxItem, 'kind'> &
@@ -202,27 +204,22 @@ export class Outbox {
   }
 }
 
-const QUEUE = is.record({ items: is.list(is.anything), done: is.list(is.text) })
-const ITEM = is.record({
-  id: is.required(is.text),
-  payload: is.required(is.record({})),
-  createdAt: is.required(is.number),
-})
+const ITEM = { id: TEXT, payload: is.required(is.record({})), createdAt: is.required(is.number) }
+const QUEUE = { items: [ITEM], done: [''] }
 
 /** Of a damaged file what is sound goes on, and the whole is kept aside. */
 function readQueue({ store }: App, file: string): { items: OutboxItem[]; done: string[] } {
-  if (!existsSync(file)) return { items: [], done: [] }
-  const saved = safeJson<unknown>(readFileSync(file, 'utf8'), null)
-  const readable = hasShape(QUEUE, saved)
-  const { items = [], done = [] } = readable ? saved : {}
-  const queue = { items: items.filter((item) => hasShape(ITEM, item)) as OutboxItem[], done }
-  if (readable && queue.items.length === items.length) return queue
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : '{}'
+  let isWhole = true
+  const saved = inForm(QUEUE, safeJson<unknown>(text, null), () => (isWhole = false))
+  const queue = (saved ?? { items: [], done: [] }) as ReturnType<typeof readQueue>
+  if (saved && isWhole) return queue
 
   const aside = join(dirname(file), `outbox.corrupt-${Date.now()}.json`)
   renameSync(file, aside)
   console.error(`${file} is damaged. It was set aside as ${aside}.`)
-  store.tellDamage({ path: file, aside, repaired: readable })
-  if (readable) writeJsonAtomic(file, queue, { indent: 0, flush: true })
+  store.tellDamage({ path: file, aside, repaired: !!saved })
+  if (saved) writeJsonAtomic(file, queue, { indent: 0, flush: true })
   return queue
 }
 
