@@ -7,7 +7,7 @@ import { sectionLine, sheetLine, slideLine } from './outline.ts'
 import { paragraphTexts, slideParts } from './paragraphs.ts'
 import { referencesOf } from './references.ts'
 import { richText } from './rich-text.ts'
-import { numberFormats, shownNumber } from './shown-number.ts'
+import { shownNumber } from './shown-number.ts'
 import { wordLines } from './word-text.ts'
 import { namedSheets, openWorkbook, type StoredCell } from './workbook.ts'
 import { readXml } from './xml.ts'
@@ -64,14 +64,13 @@ function slides(parts: Parts): Piece[] {
 /** Each row as one line with its number and tabs between its cells, below the letters of the columns. */
 function sheets(parts: Parts): Piece[] {
   const workbook = openWorkbook(parts)
-  const formats = numberFormats(parts.get('xl/styles.xml'))
   let room = MAX_TEXT
   return namedSheets(workbook).map(({ name, part, isHidden }) => {
     const lines: string[] = []
     let rows = 0
     let columns = 0
     workbook.readRows(part, (cells, row) => {
-      const texts = rowTexts(cells, formats)
+      const texts = rowTexts(cells, workbook.formats)
       if (!texts.length) return
       rows = row + 1
       columns = Math.max(columns, texts.length)

@@ -1,10 +1,11 @@
 import { dayText } from '../../common/documents.ts'
 import { readXml } from './xml.ts'
 
-/** Built-in formats by their number: those of percentages and times. */
+/** Built-in formats by their number: those of percentages, days and times. From 27 on they are those of East Asia. */
 const BUILT_IN: [number, string][] = [
   [9, '0%'],
   [10, '0.00%'],
+  ...[14, 15, 16, 17, 27, 28, 29, 30, 31, 34, 35, 36].map((id): [number, string] => [id, 'm/d/yy']),
   [18, 'h:mm'],
   [19, 'h:mm:ss'],
   [20, 'h:mm'],
@@ -34,8 +35,11 @@ export function numberFormats(xml: Buffer | undefined): string[] {
   return styles
 }
 
-/** What is left of a format that tells percentages and times. */
-export const bareFormat = (code: string): string => code.replace(LITERAL, '').split(';')[0]
+/** What is left of a format that tells percentages, days and times. */
+export const bareFormat = (code: string): string => code.replace(LITERAL, ' ').split(';')[0]
+
+/** Whether a number format shows a day, as "dd/mm/yyyy" does and "hh:mm" or `0 "days"` do not. */
+export const isDateFormat = (code: string) => /dd|yy|d\W+m|m\W+[dy]/i.test(bareFormat(code))
 
 /** A stored number as a person reads it: 6.17%, 08:30, and 0.1 where the file says 0.10000000000000001. */
 export function shownNumber(value: string, format = '', isDate = false): string {

@@ -1,10 +1,10 @@
 /** The one reader of workbooks' cells. The text of an upload, an import and the sheet analysis each shape them. */
 import { colIndex, dayNumber } from '../../common/documents.ts'
 import { StatusError } from '../../common/errors.ts'
-import { dateStyles } from './date-formats.ts'
 import { moveFormula } from './formulas/formulas.ts'
 import { withoutMarks } from './formulas/later-functions.ts'
 import { mainPart, referencesOf } from './references.ts'
+import { isDateFormat, numberFormats } from './shown-number.ts'
 import { type Attributes, readXml } from './xml.ts'
 import type { Parts } from './zip.ts'
 
@@ -30,6 +30,8 @@ type OnRow = (cells: StoredCell[], row: number) => void
 export interface Workbook {
   /** In the order of their tabs; `part` names the entry of the archive. A tab may also hold a lone chart. */
   sheets: { name: string; part: string; isHidden: boolean; isChart: boolean }[]
+  /** The number format of each cell style. */
+  formats: string[]
   /** Days to take off a date before it is written into this workbook. */
   lateStart: number
   /** Some programs write 0 as the result of every formula, and leave the calculation to whoever opens the file. */
@@ -76,14 +78,16 @@ export function openWorkbook(parts: Parts): Workbook {
     },
   })
   const hasResults = !isLeftToReader || sheets.some(({ part }) => hasResult(parts.get(part)))
+  const formats = numberFormats(partOf('styles') ?? parts.get('xl/styles.xml'))
   const tables = {
     hasResults,
     strings: sharedStrings(partOf('sharedStrings') ?? parts.get('xl/sharedStrings.xml')),
-    dateStyles: dateStyles(partOf('styles') ?? parts.get('xl/styles.xml')),
+    dateStyles: new Set([...formats.keys()].filter((style) => isDateFormat(formats[style]))),
     lateStart,
   }
   return {
     sheets,
+    formats,
     lateStart,
     hasResults,
     hidesRows: sheets.some(({ part }) => hidesRows(parts.get(part))),

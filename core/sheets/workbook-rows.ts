@@ -4,7 +4,7 @@ import { areasOn } from '../documents/formulas/areas.ts'
 import { Calculator } from '../documents/formulas/calculator.ts'
 import { type Range, rangeOf } from '../documents/patch/cells.ts'
 import { summedAbove } from '../documents/rows/sheet-lists.ts'
-import { numberFormats, shownNumber } from '../documents/shown-number.ts'
+import { shownNumber } from '../documents/shown-number.ts'
 import { firstSeen, openWorkbook, type StoredCell } from '../documents/workbook.ts'
 import { workbookNames } from '../documents/workbook-names.ts'
 import { readZipEntries } from '../documents/zip.ts'
@@ -55,7 +55,6 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
     )
   }
 
-  const formats = numberFormats(parts.get('xl/styles.xml'))
   const named = workbookNames(parts, workbook)
   const calculator = new Calculator(workbook, named)
   const areasOf = areasOn(sheet.name, named)
@@ -72,7 +71,7 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
         open++
         continue
       }
-      const text = textOf(result, formats[cell.style ?? 0])
+      const text = textOf(result, workbook.formats[cell.style ?? 0])
       if (!text.trim()) continue
       texts.set(cell.column, { text, isNumber: result.type === 'number' })
       used.add(cell.column)

@@ -12,7 +12,7 @@ import { addToRows } from '../rows/row-cells.ts'
 import { isFilled, type SheetRows } from '../rows/sheet-lists.ts'
 import { rowLike } from '../rows/shift-rows.ts'
 import { tellNewRow } from '../rows/tell-new-row.ts'
-import { numberFormats, shownNumber } from '../shown-number.ts'
+import { shownNumber } from '../shown-number.ts'
 import { firstSeen, namedSheets, openWorkbook, type StoredCell, type Workbook } from '../workbook.ts'
 import { type WorkbookNames, workbookNames } from '../workbook-names.ts'
 import { rowMarkup, type StyledCell, styleAround, withCells } from './cells.ts'
@@ -31,8 +31,6 @@ const MAX_COLUMNS = 500
 /** A workbook while it is changed. */
 export interface Book extends Workbook {
   file: OfficePackage
-  /** The number format of each cell style. */
-  formats: string[]
   changed: SheetCell[]
   /** Among the changed cells some hold a formula, or did. */
   hasFormulas: boolean
@@ -43,7 +41,6 @@ export interface Book extends Workbook {
 export const openBook = (file: OfficePackage): Book => ({
   ...openWorkbook(file.parts),
   file,
-  formats: numberFormats(file.parts.get('xl/styles.xml')),
   changed: [],
   hasFormulas: false,
   looked: new Map(),

@@ -4,8 +4,8 @@
  * 2. Its numbers are written alike, with as many decimals as one of them has. A total may have them alone.
  * 3. A count stands for itself, as does each number where two are multiplied.
  */
-import { isDateFormat } from '../date-formats.ts'
 import { givenFormat } from '../given-formats.ts'
+import { isDateFormat } from '../shown-number.ts'
 import { DECIMALS, type Style } from './cell-styles.ts'
 import { lettersIn } from './letters.ts'
 import type { ShownCell } from './shown-cells.ts'

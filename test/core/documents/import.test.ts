@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { cellText } from '../../../common/documents.ts'
-import { isDateFormat } from '../../../core/documents/date-formats.ts'
 import { moveFormula } from '../../../core/documents/formulas/formulas.ts'
 import { readOfficeBuffer } from '../../../core/documents/import.ts'
+import { isDateFormat } from '../../../core/documents/shown-number.ts'
 import { wordFile, zip } from '../../fakes/office-files.ts'
 
 /** Saved by LibreOffice. */
