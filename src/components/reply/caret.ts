@@ -1,4 +1,5 @@
 import type { Element, Root } from 'hast'
+import { element } from './elements.ts'
 import { textNodes } from './marks.ts'
 
 /** Elements in which the last words can stand. */
@@ -9,17 +10,11 @@ const PLACES = [
 
 /** Puts the streaming caret right behind the last word. */
 export const caret = () => (tree: Root) => {
-  const end: Element = {
-    type: 'element',
-    tagName: 'span',
-    properties: { className: ['reply-caret-end'] },
-    children: [],
-  }
   const place = lastPlace(tree)
   // Code ends with a line break, behind which the caret would take a line of its own.
   const text = [...textNodes(place)].at(-1)?.node
   if (text) text.value = text.value.replace(/\n$/, '')
-  place.children.push(end)
+  place.children.push(element('span', [], { className: ['reply-caret-end'] }))
 }
 
 function lastPlace(place: Root | Element): Root | Element {

@@ -4,25 +4,18 @@
  */
 import type { Element, ElementContent, Root, Text } from 'hast'
 import { parseCitations } from '../../../common/chats/citations.ts'
-import { textNodes } from './marks.ts'
+import { element } from './elements.ts'
+import { redrawTexts } from './marks.ts'
 
-/** Elements in which markers stay text. */
-const SPARED = ['code', 'pre', 'a']
 /** The word before a marker, which it never leaves at the end of a line. */
 const WORD_BEFORE = /^([\s\S]*?)((?<!\S)\S{1,24})?(\s?)$/
 const SIGN_AFTER = /^[.,;:!?)\]…»”"']+/
 
-export const citationMarks = () => (tree: Root) => {
-  for (const { node, parent } of [...textNodes(tree, SPARED)]) {
-    const pieces = parseCitations(node.value, [])
-    if (pieces.every(({ type }) => type === 'text')) continue
-    parent.children.splice(parent.children.indexOf(node as never), 1, ...(draw(pieces) as never[]))
-  }
-}
+export const citationMarks = () => (tree: Root) => redrawTexts(tree, draw)
 
-function draw(pieces: ReturnType<typeof parseCitations>): ElementContent[] {
+function draw(given: string): ElementContent[] {
   const drawn: ElementContent[] = []
-  for (const piece of pieces) {
+  for (const piece of parseCitations(given, [])) {
     const last = drawn.at(-1)
     if (piece.type === 'text') {
       const sign = isHeld(last) ? (piece.text.match(SIGN_AFTER)?.[0] ?? '') : ''
@@ -38,27 +31,13 @@ function draw(pieces: ReturnType<typeof parseCitations>): ElementContent[] {
     const [, before = '', word = '', blank = ''] =
       (last?.type === 'text' && last.value.match(WORD_BEFORE)) || []
     if (last?.type === 'text') last.value = before
-    drawn.push(
-      element('span', { className: ['reply-cited'] }, [
-        ...(word ? [text(word)] : []),
-        mark(piece.n, blank + piece.raw),
-      ]),
-    )
+    const cited = [...(word ? [text(word)] : []), mark(piece.n, blank + piece.raw)]
+    drawn.push(element('span', cited, { className: ['reply-cited'] }))
   }
   return drawn
 }
 
 const isHeld = (node: ElementContent | undefined): node is Element => node?.type === 'element'
 
-const mark = (n: number, raw: string) => element('sup', { dataSource: n }, [text(raw)])
+const mark = (n: number, raw: string) => element('sup', [text(raw)], { dataSource: n })
 const text = (value: string): Text => ({ type: 'text', value })
-const element = (
-  tagName: string,
-  properties: Element['properties'],
-  children: ElementContent[],
-): Element => ({
-  type: 'element',
-  tagName,
-  properties,
-  children,
-})

@@ -25,6 +25,13 @@ export function hasClass(node: Nodes | undefined, name: string): boolean {
   return Array.isArray(className) && className.includes(name)
 }
 
+/** A new element of the parsed text. */
+export const element = (
+  tagName: string,
+  children: ElementContent[] = [],
+  properties: Element['properties'] = {},
+): Element => ({ type: 'element', tagName, properties, children })
+
 /** The word behind the three backticks, as it was written. */
 export function fenceWord(code: Element): string {
   const { className } = code.properties

@@ -2,14 +2,13 @@
  * Footnotes: "so it is[^1]", and anywhere "[^1]: As Anna says". The parser's own need the whole reply at once, while
  * each block is parsed by itself. So the reply tells its blocks the names of its notes once it has ended.
  */
-import type { Element, ElementContent, Root, Text } from 'hast'
+import type { ElementContent, Root } from 'hast'
 import type { Definition, LinkReference, Nodes, Paragraph, Parent } from 'mdast'
-import { textNodes } from './marks.ts'
+import { element } from './elements.ts'
+import { redrawTexts } from './marks.ts'
 
 const NOTE = /^ {0,3}\[\^([^\]\s]+)\]:/
 const MARK = /\[\^([^\]\s]+)\](:?)/g
-/** Elements in which a "[^1]" is no footnote. */
-const SPARED = ['code', 'pre', 'a']
 
 /** The names of a reply's footnotes, in the order in which it speaks of them. */
 export function footnotesOf(blocks: readonly string[]): string[] {
@@ -48,15 +47,10 @@ const noteText = ({ label, url, title }: Definition): Paragraph => ({
 })
 
 /** A plugin that puts small numbers in the place of the marks. */
-export const footnoteMarks = (names: readonly string[]) => (tree: Root) => {
-  for (const { node, parent } of [...textNodes(tree, SPARED)]) {
-    const pieces = draw(node, names)
-    if (pieces.length > 1)
-      parent.children.splice(parent.children.indexOf(node as never), 1, ...(pieces as never[]))
-  }
-}
+export const footnoteMarks = (names: readonly string[]) => (tree: Root) =>
+  redrawTexts(tree, (text) => draw(text, names))
 
-function draw({ value }: Text, names: readonly string[]): ElementContent[] {
+function draw(value: string, names: readonly string[]): ElementContent[] {
   const pieces: ElementContent[] = []
   let from = 0
   for (const { 0: mark, 1: name, 2: colon, index } of value.matchAll(MARK)) {
@@ -66,15 +60,8 @@ function draw({ value }: Text, names: readonly string[]): ElementContent[] {
     const isNext = colon && /\n\s*$/.test(value.slice(0, index))
     pieces.push({ type: 'text', value: value.slice(from, index) })
     if (isNext) pieces.push(element('br'))
-    pieces.push(element('sup', { type: 'text', value: `${number}` }))
+    pieces.push(element('sup', [{ type: 'text', value: `${number}` }]))
     from = index + mark.length
   }
   return [...pieces, { type: 'text', value: value.slice(from) }]
 }
-
-const element = (tagName: string, ...children: ElementContent[]): Element => ({
-  type: 'element',
-  tagName,
-  properties: {},
-  children,
-})

@@ -3,10 +3,10 @@
  * cut by anybody else.
  */
 
-import type { Element, Parents, Root, Text } from 'hast'
+import type { Element, ElementContent, Parents, Root, Text } from 'hast'
 import type { Nodes } from 'mdast'
 import type { Highlight } from '../../../common/chats/messages.ts'
-import { hasClass } from './elements.ts'
+import { element, hasClass } from './elements.ts'
 import { markdown } from './syntax.ts'
 import { isTooHard } from './too-hard.ts'
 
@@ -60,15 +60,17 @@ export const marks = (highlights: readonly string[]) => (tree: Root) => {
     const at = node.value.indexOf(highlight)
     const before: Text = { type: 'text', value: node.value.slice(0, at) }
     const after: Text = { type: 'text', value: node.value.slice(at + highlight.length) }
-    const mark: Element = {
-      type: 'element',
-      tagName: 'mark',
-      properties: { className: ['bookmark-highlight'], title: 'Highlighted' },
-      children: [{ type: 'text', value: highlight }],
-    }
+    const look = { className: ['bookmark-highlight'], title: 'Highlighted' }
+    const mark = element('mark', [{ type: 'text', value: highlight }], look)
     parent.children.splice(parent.children.indexOf(node as never), 1, before, mark, after)
     texts.splice(index, 1, { node: before, parent }, { node: after, parent })
   }
+}
+
+/** Puts what `draw` makes of a text in its place. In code and in links all stays as it is. */
+export function redrawTexts(tree: Root, draw: (text: string) => ElementContent[]): void {
+  for (const { node, parent } of [...textNodes(tree, ['code', 'pre', 'a'])])
+    parent.children.splice(parent.children.indexOf(node as never), 1, ...(draw(node.value) as never[]))
 }
 
 interface Place {

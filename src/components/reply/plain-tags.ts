@@ -2,7 +2,8 @@
  * The few tags that models write because Markdown has no sign for them: a line's end in a table's cell, small
  * numbers, keys. All other HTML in a reply stays text, and so do these with anything else in them.
  */
-import type { Element, ElementContent, Parents, Root } from 'hast'
+import type { ElementContent, Parents, Root } from 'hast'
+import { element } from './elements.ts'
 
 const LINE_END = /^<br ?\/?>$/
 const PAIRED = /^<(sub|sup|kbd)>$/
@@ -36,10 +37,3 @@ function shape(parent: Parents): void {
   }
   parent.children = shaped
 }
-
-const element = (tagName: string, children: ElementContent[] = []): Element => ({
-  type: 'element',
-  tagName,
-  properties: {},
-  children,
-})
