@@ -3,7 +3,7 @@ import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { type BidRun, bidState, type LiveBid } from '../bids/run.ts'
 import { ownUploads } from './agents/shared.ts'
 import { fields, ofGroup, TEXT_LIST, text, textsOf } from './arguments.ts'
-import { BY_ID, contextPathsOf, newStudy, restartLine, stopStudy, studyStatus } from './studies.ts'
+import { contextPathsOf, newStudy, restartLine, runTools } from './studies.ts'
 
 /** Of the goal in the label of the step. */
 const LABEL_LENGTH = 40
@@ -61,28 +61,20 @@ const planOf = (run: LiveBid) =>
     'Tell the user this plan in plain words and that they can follow it in the Agents panel; do not wait for it. bid_status shows progress and bid_stop cancels it.',
   )
 
-const bidStatus: Tool = {
-  name: 'bid_status',
-  risk: 'read',
-  description: 'Show the progress of running and recent bid packs, or of the one whose id (bp_...) is given.',
-  parameters: BY_ID,
-  label: () => 'Bid pack status',
-  run: async ({ id }, ctx) => studyStatus(ctx.app.bids, id, ctx, (runs) => lines(...runs.map(statusLine))),
-}
-
 function statusLine(run: BidRun): string {
   const { id, name, line, file, owner } = bidState(run)
   const place = file && (owner ? '; its files are under its note in the chat' : `, saved in ${file}`)
   return `- ${id} "${name}": ${line}${place || ''}${run.error ? `, error: ${run.error}` : ''}`
 }
 
-const bidStop: Tool = {
-  name: 'bid_stop',
-  risk: 'agents',
-  description: 'Stop a running bid pack (by id; with no id, the only one running).',
-  parameters: BY_ID,
-  label: ({ id }) => `Stop bid pack ${asText(id)}`.trim(),
-  run: ({ id }, ctx) => stopStudy(ctx.app.bids, id, ctx),
-}
-
-export const bidTools = ofGroup('agents', [bidPack, bidStatus, bidStop])
+export const bidTools = ofGroup('agents', [
+  bidPack,
+  ...runTools<BidRun>({
+    name: 'bid',
+    noun: 'bid pack',
+    runsOf: ({ bids }) => bids,
+    status: 'Show the progress of running and recent bid packs, or of the one whose id (bp_...) is given.',
+    stop: 'Stop a running bid pack (by id; with no id, the only one running).',
+    describe: statusLine,
+  }),
+])

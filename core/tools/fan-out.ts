@@ -1,4 +1,4 @@
-import { asText, lines, textOf } from '../../common/text.ts'
+import { asText, textOf } from '../../common/text.ts'
 import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { assertSwarmSize } from '../agents/spawn.ts'
 import { LENSES } from '../fan-out/council.ts'
@@ -6,7 +6,7 @@ import type { FanOutRun } from '../fan-out/run.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
 import { fields, ofGroup, TEXT_LIST, text, textsOf, whole } from './arguments.ts'
-import { BY_ID, contextPathsOf, countArgument, newStudy, stopStudy, studyStatus } from './studies.ts'
+import { contextPathsOf, countArgument, newStudy, runTools } from './studies.ts'
 
 const MAX_BRANCHES = 50
 const DEPLOY_TOOLS = ['pc', 'web', 'cloudflare']
@@ -109,30 +109,21 @@ function planOf(run: FanOutRun, model: string): string {
   ].join('\n')
 }
 
-const fanOutStatus: Tool = {
-  name: 'fan_out_status',
-  risk: 'read',
-  description: 'Show the stage and progress of fan outs (running ones and recent ones), or one by id.',
-  parameters: BY_ID,
-  label: () => 'Fan out status',
-  run: async ({ id }, ctx) =>
-    studyStatus(ctx.app.fanOuts!, id, ctx, (runs) => lines(...runs.map(statusLine))),
-}
-
 function statusLine(run: FanOutRun): string {
   const { id, name, stage, note, cp } = run
   const items = cp.items ? `, ${cp.items.flat().length} items` : ''
   return `- ${id} "${name}": ${stage}${waitNote(run)}${note ? ` (${note})` : ''}${items}${cp.dir ? `, saved in ${cp.dir}` : ''}`
 }
 
-const fanOutStop: Tool = {
-  name: 'fan_out_stop',
-  risk: 'agents',
-  description: 'Stop a running fan out and all of its agents.',
-  parameters: { ...BY_ID, required: ['id'] },
-  label: ({ id }) => `Stop fan out ${asText(id)}`,
-  run: ({ id }, ctx) => stopStudy(ctx.app.fanOuts!, id, ctx),
-}
-
 /** For chats on the host only. */
-export const fanOutTools = ofGroup('agents', [fanOut, fanOutStatus, fanOutStop])
+export const fanOutTools = ofGroup('agents', [
+  fanOut,
+  ...runTools<FanOutRun>({
+    name: 'fan_out',
+    noun: 'fan out',
+    runsOf: ({ fanOuts }) => fanOuts,
+    status: 'Show the stage and progress of fan outs (running ones and recent ones), or one by id.',
+    stop: 'Stop a running fan out and all of its agents.',
+    describe: statusLine,
+  }),
+])

@@ -11,15 +11,7 @@ import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
 import { ownUploads } from './agents/shared.ts'
 import { fields, flag, listOf, ofGroup, TEXT_LIST, text, whole } from './arguments.ts'
-import {
-  BY_ID,
-  contextPathsOf,
-  countArgument,
-  newStudy,
-  restartLine,
-  stopStudy,
-  studyStatus,
-} from './studies.ts'
+import { contextPathsOf, countArgument, newStudy, restartLine, runTools } from './studies.ts'
 
 const TESTERS = { usual: 25, least: 1, most: 500 }
 const STEPS = { usual: 70, least: 5, most: 300 }
@@ -137,16 +129,6 @@ function howTheyTest(run: FocusGroupRun): string {
   return `each opens ${url}${hasOwnHosts(run) ? ' on its own 127.0.0.N address' : ''} in its own built-in browser tab, tests only that site, stays in character and uses at most about ${maxSteps} browser steps${logins.length ? signIns : ''}`
 }
 
-const focusGroupStatus: Tool = {
-  name: 'focus_group_status',
-  risk: 'read',
-  description: 'Show the stage and progress of focus groups (running and recent ones), or one by id.',
-  parameters: BY_ID,
-  label: () => 'Focus group status',
-  run: async ({ id }, ctx) =>
-    studyStatus(ctx.app.focusGroups!, id, ctx, (runs) => lines(...runs.map(statusLine))),
-}
-
 function statusLine(run: FocusGroupRun): string {
   const { id, name, status, stage, note, error, cp } = run
   const facts = [
@@ -159,14 +141,15 @@ function statusLine(run: FocusGroupRun): string {
   return `- ${id} "${name}": ${facts.filter(Boolean).join(', ')}`
 }
 
-const focusGroupStop: Tool = {
-  name: 'focus_group_stop',
-  risk: 'agents',
-  description: 'Stop a running focus group and all of its testers (by id; with no id, the only one running).',
-  parameters: BY_ID,
-  label: ({ id }) => `Stop focus group ${asText(id)}`.trim(),
-  run: ({ id }, ctx) => stopStudy(ctx.app.focusGroups!, id, ctx),
-}
-
 /** For chats on the host only. */
-export const focusGroupTools = ofGroup('agents', [focusGroup, focusGroupStatus, focusGroupStop])
+export const focusGroupTools = ofGroup('agents', [
+  focusGroup,
+  ...runTools<FocusGroupRun>({
+    name: 'focus_group',
+    noun: 'focus group',
+    runsOf: ({ focusGroups }) => focusGroups,
+    status: 'Show the stage and progress of focus groups (running and recent ones), or one by id.',
+    stop: 'Stop a running focus group and all of its testers (by id; with no id, the only one running).',
+    describe: statusLine,
+  }),
+])

@@ -1,10 +1,11 @@
 /** What the tools of all studies have in common. */
+import type { App } from '../../common/app.ts'
 import { localDate } from '../../common/dates.ts'
 import { uid } from '../../common/ids.ts'
 import { memberIn } from '../../common/owners.ts'
 import { hasEnded } from '../../common/studies.ts'
-import { asText, cutLine, upperFirst } from '../../common/text.ts'
-import type { ToolContext } from '../../common/tools.ts'
+import { asText, cutLine, lines, upperFirst } from '../../common/text.ts'
+import type { Tool, ToolContext } from '../../common/tools.ts'
 import { existing, isFolder } from '../pc/existing-file.ts'
 import { resolvePath } from '../pc/paths.ts'
 import type { Live, StudyRun } from '../studies/run.ts'
@@ -71,28 +72,48 @@ export const restartLine = ({ unwritten }: Live<StudyRun>): string =>
     ? 'This chat is private, so the run ends if Brennic AI restarts.'
     : 'If Brennic AI restarts, it carries on where it left off.'
 
-/** A status tool's work: `describe` gets the runs of this launch, or only the one with that id. */
-export function studyStatus<R extends StudyRun>(
-  runs: StudyRuns<R>,
-  idArgument: unknown,
-  ctx: ToolContext,
-  describe: (found: R[]) => string,
-): string {
-  const { noun } = runs.kind
-  const id = asText(idArgument)
-  const found = runs.list(callerOf(ctx)).filter((run) => !id || run.id === id)
-  if (found.length) return describe(found)
-  return id ? `No ${noun} ${id}.` : `No ${noun}s have run since Brennic AI started.`
+interface RunTools<R extends StudyRun> {
+  /** As in `bid_status`. */
+  name: string
+  /** As in "Stop bid pack". */
+  noun: string
+  runsOf(app: App): StudyRuns<R> | undefined
+  /** What models are told of each tool. */
+  status: string
+  stop: string
+  /** A line, or more for a run that was named. */
+  describe(run: R, isNamed: boolean): string
 }
 
-/** A stop tool's whole work: the run with that id, or without an id the only one that runs. */
-export async function stopStudy<R extends StudyRun>(
-  runs: StudyRuns<R>,
-  idArgument: unknown,
-  ctx: ToolContext,
-): Promise<string> {
-  const { noun } = runs.kind
-  const id = asText(idArgument)
+/** The tools that show the runs of one kind in this launch, and stop them. */
+export const runTools = <R extends StudyRun>(kind: RunTools<R>): Tool[] => [
+  {
+    name: `${kind.name}_status`,
+    risk: 'read',
+    description: kind.status,
+    parameters: BY_ID,
+    label: () => `${upperFirst(kind.noun)} status`,
+    async run(args, ctx) {
+      const id = asText(args.id)
+      const runs = kind.runsOf(ctx.app)!.list(callerOf(ctx))
+      const found = runs.filter((run) => !id || run.id === id).sort((a, b) => b.startedAt - a.startedAt)
+      if (found.length) return lines(...found.map((run) => kind.describe(run, !!id)))
+      return id ? `No ${kind.noun} ${id}.` : `No ${kind.noun}s have run since Brennic AI started.`
+    },
+  },
+  {
+    name: `${kind.name}_stop`,
+    risk: 'agents',
+    description: kind.stop,
+    parameters: BY_ID,
+    label: ({ id }) => `Stop ${kind.noun} ${asText(id)}`.trim(),
+    run: ({ id }, ctx) => stopRun(kind, asText(id), ctx),
+  },
+]
+
+/** The run with that id, or without an id the only one that goes on. */
+async function stopRun<R extends StudyRun>({ noun, runsOf }: RunTools<R>, id: string, ctx: ToolContext) {
+  const runs = runsOf(ctx.app)!
   const found = runs.list(callerOf(ctx)).filter((run) => (id ? run.id === id : !hasEnded(run)))
   if (!found.length) return id ? `No ${noun} ${id}.` : `No ${noun} is running.`
   if (found.length > 1) {
@@ -100,8 +121,7 @@ export async function stopStudy<R extends StudyRun>(
     return `${found.length} ${noun}s are running; say which: ${names}.`
   }
   const [run] = found
-  const title = upperFirst(noun)
-  if (hasEnded(run)) return `${title} "${run.name}" is not running (${run.status}).`
+  if (hasEnded(run)) return `${upperFirst(noun)} "${run.name}" is not running (${run.status}).`
   await runs.stop(run)
   return `Stopping ${noun} "${run.name}".`
 }

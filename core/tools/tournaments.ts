@@ -17,15 +17,7 @@ import { progressLine } from '../tournaments/state.ts'
 import { spendingText } from '../tournaments/wording.ts'
 import { ownUploads } from './agents/shared.ts'
 import { fields, flag, listOf, ofGroup, TEXT_LIST, text, whole } from './arguments.ts'
-import {
-  BY_ID,
-  contextPathsOf,
-  countArgument,
-  newStudy,
-  restartLine,
-  stopStudy,
-  studyStatus,
-} from './studies.ts'
+import { contextPathsOf, countArgument, newStudy, restartLine, runTools } from './studies.ts'
 
 const CONTESTANTS = { usual: 8, least: 2, most: 64 }
 const MAX_PROMPTS = 100
@@ -124,19 +116,6 @@ function planOf(run: LiveTournament, ladder: LadderRung[]): string {
   )
 }
 
-const tournamentStatus: Tool = {
-  name: 'tournament_status',
-  risk: 'read',
-  description:
-    'Show the progress of running and recent tournaments, or the full bracket so far of the one whose id (tn_...) is given.',
-  parameters: BY_ID,
-  label: () => 'Tournament status',
-  run: async ({ id }, ctx) =>
-    studyStatus(ctx.app.tournaments!, id, ctx, (runs) =>
-      id ? withBrackets(runs[0]) : lines(...runs.sort((a, b) => b.startedAt - a.startedAt).map(statusLine)),
-    ),
-}
-
 function statusLine(run: TournamentRun): string {
   const report = run.cp.file ? `; report: ${run.cp.file}` : ''
   return `- ${run.id} "${run.name}": ${progressLine(run)}; ${spendingText(run)}${report}`
@@ -150,14 +129,16 @@ const withBrackets = (run: TournamentRun) =>
     ),
   )
 
-const tournamentStop: Tool = {
-  name: 'tournament_stop',
-  risk: 'agents',
-  description: 'Stop a running tournament (by id; with no id, the only one running).',
-  parameters: BY_ID,
-  label: ({ id }) => `Stop tournament ${asText(id)}`.trim(),
-  run: ({ id }, ctx) => stopStudy(ctx.app.tournaments!, id, ctx),
-}
-
 /** For chats on the host only. */
-export const tournamentTools = ofGroup('agents', [tournament, tournamentStatus, tournamentStop])
+export const tournamentTools = ofGroup('agents', [
+  tournament,
+  ...runTools<TournamentRun>({
+    name: 'tournament',
+    noun: 'tournament',
+    runsOf: ({ tournaments }) => tournaments,
+    status:
+      'Show the progress of running and recent tournaments, or the full bracket so far of the one whose id (tn_...) is given.',
+    stop: 'Stop a running tournament (by id; with no id, the only one running).',
+    describe: (run, isNamed) => (isNamed ? withBrackets(run) : statusLine(run)),
+  }),
+])
