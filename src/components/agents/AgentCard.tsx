@@ -24,7 +24,7 @@ export const AgentCard = memo(function AgentCard({ agent }: { agent: Agent }) {
       className="card stack agents-card agents-single"
       data-tone={status === 'waiting' ? 'warn' : isLive ? 'accent' : undefined}
     >
-      <header>
+      <header className="actions justify-end">
         <AgentPresenceOrb agent={agent} />
         <h3 title={name}>{name}</h3>
         <AgentStatusBadge status={status} />

@@ -59,7 +59,7 @@ export function CanvasBoard({ chatId, onClose }: CanvasProps) {
           <IconButton icon={X} label="Close canvas board" onClick={onClose} />
         </div>
       </header>
-      <div className="canvas-fields canvas-tools">
+      <div className="actions gap-1.5 canvas-fields canvas-tools">
         <input {...textInput(title, setTitle)} placeholder="Card title" aria-label="New card title" />
         {newNote}
         <ActionButton size="sm" onClick={() => create('checklist')}>

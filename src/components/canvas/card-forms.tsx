@@ -39,7 +39,7 @@ export function CardEditor({ card: { id, title, body }, onSave, onEnd }: CardEdi
         maxLength={CANVAS_MAX_BODY}
         dir="auto"
       />
-      <div className="canvas-fields">
+      <div className="actions gap-1.5 canvas-fields">
         <ActionButton
           size="sm"
           variant="primary"
@@ -81,7 +81,7 @@ export function LinkRow({ card: { id, title }, cards, onLink }: LinkRowProps) {
   }
 
   return (
-    <div className="canvas-fields">
+    <div className="actions gap-1.5 canvas-fields">
       {list}
       <input {...textInput(label, setLabel)} placeholder="Label" aria-label="Link label" />
       <ActionButton size="sm" aria-label={`Add link from ${title}`} disabled={!to} onClick={add}>

@@ -47,7 +47,7 @@ export function DocumentCard({ part }: PartProps<DocumentPart>) {
         </p>
       )}
       <Preview ir={ir} isOwn={!takenOver} request={(spot) => `Edit ${spot} in ${title}: `} />
-      <div className="documents-actions">
+      <div className="actions gap-1.5">
         <a className="button sm" href={fileUrl(fileId, fileName)} download={fileName}>
           <Download />
           Download

@@ -31,7 +31,7 @@ export function LibrariesRow() {
   const libraries = useAppStore((state) => state.libraries)
   const chosen = useAppStore((state) => chosenFor(state, chatId))
   return (
-    <fieldset className="knowledge-row" aria-label="Libraries for this chat">
+    <fieldset className="actions gap-1 note knowledge-row" aria-label="Libraries for this chat">
       <span title="With none chosen, the chat draws on all libraries that are on.">Libraries:</span>
       {libraries.map(({ id, name, enabled }) => (
         <button

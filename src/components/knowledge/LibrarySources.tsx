@@ -46,7 +46,7 @@ export function LibrarySources({ sources }: { sources: LibrarySource[] }) {
 
   return (
     <div className="stack knowledge-sources">
-      <div>
+      <div className="actions gap-1.5 note">
         Sources
         {(showsAll ? sources : sources.slice(0, SHOWN)).map((source) => (
           <button

@@ -38,7 +38,7 @@ export function MediaSettings() {
 
   return (
     <fieldset className="stack in-box media-settings" aria-label="Media settings">
-      <div>
+      <div className="actions gap-y-1">
         <Switcher
           label="Photo or video"
           value={kind}
@@ -66,7 +66,7 @@ export function MediaSettings() {
         </label>
         <ToolSelect label="Edit strength" value={strength} options={STRENGTHS} onChange={setStrength} />
       </div>
-      <div>
+      <div className="actions gap-y-1">
         <RangeRow
           label="Resolution"
           text={`${width} × ${height} · max ${edgeLimit}`}

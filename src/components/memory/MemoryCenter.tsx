@@ -36,7 +36,7 @@ export function MemoryCenter() {
   return (
     <section className="section memory" aria-label="Memory Center">
       <header className="stack">
-        <div className="memory-bar">
+        <div className="actions items-end memory-bar">
           <SearchBox
             label="Search memories"
             hint="Search memories or source chat"

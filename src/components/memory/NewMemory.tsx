@@ -42,7 +42,7 @@ export function NewMemory({ work: { busy, run } }: { work: Work }) {
           placeholder="e.g. Prefers estimates in feet and inches"
         />
       </Field>
-      <div className="memory-choices">
+      <div className="actions items-end memory-choices">
         <Field label="Scope">
           <Select
             label="New memory scope"

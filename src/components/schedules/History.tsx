@@ -43,7 +43,7 @@ function RunCard({ schedule, run }: { schedule: ScheduleRecord; run: ScheduleRun
 
   return (
     <li className="card stack">
-      <header>
+      <header className="actions gap-y-1">
         <h3>{title}</h3>
         <Badge tone={TONES[status]}>{status}</Badge>
         <ActionButton

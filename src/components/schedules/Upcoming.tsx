@@ -81,7 +81,7 @@ function ScheduleCard({ schedule, isOverlapping, onEdit }: CardProps) {
 
   return (
     <li className="card stack">
-      <header>
+      <header className="actions gap-y-1">
         <h3>{title}</h3>
         <Badge tone={KIND_LOOKS[kind].tone}>{KIND_LOOKS[kind].label}</Badge>
         {isPaused && <Badge tone="warn">Paused</Badge>}

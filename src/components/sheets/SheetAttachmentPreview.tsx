@@ -17,7 +17,7 @@ export function SheetAttachmentPreview({ attachment }: AttachmentProps) {
   return (
     <div className="sheets-attachment" data-open={isOpen || undefined}>
       <AttachmentChip attachment={attachment} />
-      <div className="sheets-bar">
+      <div className="actions gap-1.5 sheets-bar">
         {error && (
           <span data-tone="bad" className="note" role="alert">
             {error}

@@ -27,7 +27,7 @@ export function SheetChart({ chart: { xLabel, yLabel, points } }: { chart: Chart
 
   return (
     <>
-      <div className="sheets-bar justify-between">
+      <div className="actions gap-1.5 sheets-bar justify-between">
         <Switcher label="Kind of chart" options={KINDS} value={kind} onChange={setKind} />
         <span className="note">
           {xLabel} → {yLabel} ({counted(points.length, 'point')})

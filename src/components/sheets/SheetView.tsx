@@ -45,7 +45,7 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
 
   return (
     <section className="card stack sheets-card" aria-label={`Sheet: ${filename}`}>
-      <header className="sheets-bar">
+      <header className="actions gap-1.5 sheets-bar">
         <h3>{filename}</h3>
         <Badge>{counted(allRows, 'row')}</Badge>
         <Badge>{counted(columns.length, 'column')}</Badge>
@@ -110,7 +110,7 @@ export function SheetView({ fileId, first }: { fileId: string; first: SheetMeta 
         <p className="empty">{allRows ? 'No rows match the filter.' : 'This sheet has no data rows.'}</p>
       )}
       {pages > 1 && (
-        <footer className="sheets-bar" data-steps>
+        <footer className="actions gap-1.5 sheets-bar" data-steps>
           <ActionButton
             size="sm"
             aria-label="Previous page"

@@ -35,7 +35,7 @@ export const TablePart = memo(function TablePart({ data, fileId }: TablePartProp
 
   return (
     <div className="card stack sheets-card sheets-plain">
-      <header className="sheets-bar">
+      <header className="actions gap-1.5 sheets-bar">
         {title && <h3>{title}</h3>}
         {typeof totalRows === 'number' && columns.length > 0 && (
           <span className="note">

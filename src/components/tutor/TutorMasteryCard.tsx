@@ -32,7 +32,7 @@ export function TutorMasteryCard({ track, isFolded, onFold, onClose }: CardProps
   const { title, status, level, deadline } = track
   return (
     <section className="stack tutor-card" aria-label={`Tutor: ${title}`}>
-      <header>
+      <header className="actions gap-1.5">
         <h3>
           <button type="button" aria-expanded={!isFolded} onClick={() => onFold(!isFolded)}>
             Tutor: {title}
@@ -68,7 +68,7 @@ function Progress({ track: { title, goal, concepts, lessonPlan, updatedAt } }: {
   return (
     <>
       {goal !== title && <p>{goal}</p>}
-      <fieldset className="tutor-mastery" aria-label="Mastery">
+      <fieldset className="actions gap-1.5 tutor-mastery" aria-label="Mastery">
         {concepts.map((concept) => {
           const [state, tone] = standingOf(concept, now)
           return (

@@ -68,7 +68,7 @@ function GoalForm({ children }: { children: ReactNode }) {
   }
 
   return (
-    <form className="tutor-form" onSubmit={start}>
+    <form className="actions gap-1.5 tutor-form" onSubmit={start}>
       <input
         className={`${inputClass} tutor-goal`}
         aria-label="Tutor goal"

@@ -93,7 +93,7 @@ export function TutorQuiz({ track: { id, concepts } }: { track: TutorTrack }) {
 
   return (
     <div className="stack tutor-quiz" ref={root}>
-      <div className="tutor-help">
+      <div className="actions gap-x-0.5 gap-y-1.5 tutor-help">
         <ActionButton
           size="sm"
           variant="soft"
@@ -134,7 +134,7 @@ export function TutorQuiz({ track: { id, concepts } }: { track: TutorTrack }) {
       </p>
       {questions.map((question, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: two questions may read the same
-        <form key={index} className="tutor-question" onSubmit={() => check(question)}>
+        <form key={index} className="actions gap-1.5 tutor-question" onSubmit={() => check(question)}>
           <p>
             <span className="text-muted">[{question.concept}]</span> {question.prompt}
             {question.choices.length > 0 && <small>{question.choices.join(' | ')}</small>}

@@ -41,7 +41,7 @@ export function LoginRow({ login, isLast, isBusy, isConfirming, ...on }: LoginRo
   )
   return (
     <div className="stack vaults-login">
-      <header>
+      <header className="actions gap-y-1">
         <h5>{label}</h5>
         {isDefault && <Badge tone="accent">Default</Badge>}
         <div>

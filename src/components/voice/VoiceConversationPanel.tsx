@@ -83,7 +83,7 @@ export function VoiceConversationPanel() {
       {NOTES[mode] && <p className="note">{NOTES[mode]}</p>}
       {/* The browser lists its voices late: by the first reply it has them. */}
       {lastAssistant && !globalThis.speechSynthesis?.getVoices().length && <p className="note">{NO_VOICE}</p>}
-      <div className="voice-buttons">
+      <div className="actions gap-1">
         <ActionButton ref={startButton} size="sm" variant={isRunning ? 'ghost' : 'primary'} onClick={start}>
           Start voice conversation
         </ActionButton>

@@ -126,7 +126,7 @@ function Prompt({ graph, node }: NodeProps) {
           }}
         />
       </Field>
-      <div className="workflows-chips note">
+      <div className="actions gap-1 workflows-chips note">
         {earlier.size ? 'Insert the result of' : 'Connect a node into this one to insert its result.'}
         {graph.nodes
           .filter(({ id }) => earlier.has(id))
@@ -156,7 +156,7 @@ function ToolGroups({ node }: { node: WorkflowNode }) {
     // biome-ignore lint/a11y/useSemanticElements: these are buttons, not fields
     <div className="field" role="group" aria-label="Tool groups">
       Tool groups
-      <div className="workflows-chips">
+      <div className="actions gap-1 workflows-chips">
         <Chips
           options={offered}
           chosen={chosen}

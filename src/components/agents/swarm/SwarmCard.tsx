@@ -59,7 +59,7 @@ export const SwarmCard = memo(function SwarmCard({ swarmId, members }: SwarmCard
   const showsRows = isUnfolded && view === 'list'
   return (
     <article className="card stack agents-card" data-tone={isLive ? 'accent' : undefined}>
-      <header>
+      <header className="actions justify-end">
         <SwarmPresenceOrb workers={workers} counts={counts} />
         <h3 title={name}>
           <button type="button" aria-label={`Swarm ${name}`} aria-expanded={showsRows} onClick={toggle}>
