@@ -64,13 +64,12 @@ const fanOut: Tool = {
 async function newRun(args: ToolArgs, ctx: ToolContext): Promise<FanOutRun> {
   const size = (value: unknown, usual: number, most: number) =>
     countArgument(value, { usual, least: 1, most })
-  const study = newStudy('fo_', args.name || 'Fan out', asText(args.goal) || asText(args.name), ctx)
   const deployTools = textsOf(args.deploy_tools)
   const topics = textsOf(args.branches).filter((topic) => topic.trim())
   // Some models write here how many they want, and a hundred agents would look into "3".
   const isCount = topics.length === 1 && /^\d{1,2}$/.test(topics[0].trim())
   return {
-    ...study,
+    ...newStudy('fo_', args.name || 'Fan out', asText(args.goal) || asText(args.name), ctx),
     branches: isCount ? [] : topics.slice(0, MAX_BRANCHES),
     branchCount: size(isCount ? topics[0] : args.branch_count, 10, MAX_BRANCHES),
     engineers: size(args.engineers_per_branch, 30, 200),
@@ -81,9 +80,6 @@ async function newRun(args: ToolArgs, ctx: ToolContext): Promise<FanOutRun> {
     contextPaths: await contextPathsOf(args.context_paths, ctx),
     deploy: textOf(args.deploy).trim(),
     deployTools: deployTools.length ? deployTools : DEPLOY_TOOLS,
-    swarms: [],
-    unfinished: {},
-    cp: { ...study.cp, stages: {} },
   }
 }
 

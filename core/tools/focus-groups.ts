@@ -96,9 +96,7 @@ async function newRun(args: ToolArgs, ctx: ToolContext): Promise<FocusGroupRun> 
     maxSteps: countArgument(args.max_steps, STEPS),
     instructions: cutLine(args.instructions, LENGTH.instructions),
     contextPaths,
-    swarms: [],
-    unfinished: {},
-    cp: { ...study.cp, stages: {}, attachments },
+    cp: { ...study.cp, attachments },
   }
 }
 

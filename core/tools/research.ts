@@ -42,9 +42,7 @@ async function createRun(args: ToolArgs, ctx: ToolContext): Promise<ResearchRun>
     ...study,
     contextPaths: await contextPathsOf(args.context_paths, ctx),
     note: '',
-    swarms: [],
-    unfinished: {},
-    cp: { ...study.cp, stages: {}, attachments: await ownUploads(args.attachment_ids, ctx), version: 1 },
+    cp: { ...study.cp, attachments: await ownUploads(args.attachment_ids, ctx), version: 1 },
   }
 }
 

@@ -8,7 +8,7 @@ import { asText, cutLine, lines, upperFirst } from '../../common/text.ts'
 import type { Tool, ToolContext } from '../../common/tools.ts'
 import { existing, isFolder } from '../pc/existing-file.ts'
 import { resolvePath } from '../pc/paths.ts'
-import type { Live, StudyRun } from '../studies/run.ts'
+import type { Live, StagedRun, StudyRun } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 import { fields, textsOf, wholeArgument } from './arguments.ts'
 import { uploadNamed } from './pc/read-file.ts'
@@ -35,8 +35,10 @@ export const newStudy = (prefix: string, name: unknown, goal: string, ctx: ToolC
     status: 'running',
     stage: 'starting',
     error: null,
-    cp: { today: localDate() },
-  }) satisfies StudyRun
+    swarms: [],
+    unfinished: {},
+    cp: { today: localDate(), stages: {} },
+  }) satisfies StagedRun
 
 /** How many testers, steps or contestants. Zero counts as left out. */
 export const countArgument = (value: unknown, bounds: { usual: number; least: number; most: number }) =>
