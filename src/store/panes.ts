@@ -2,7 +2,7 @@ import type { SplitView } from '../../common/settings.ts'
 import { isSidePage } from '../api/launch.ts'
 import { refresher } from './joined.ts'
 import { discardPrivate, takeTurn } from './opening.ts'
-import { isSplitShown, readMissing, show } from './shown-chats.ts'
+import { isSplitShown, show } from './shown-chats.ts'
 import {
   EMPTY_SPLIT,
   focusSplitPane,
@@ -45,7 +45,6 @@ export const panes: Slice<PanesSlice> = (set, get) => {
     const left = get().chat
     const chatId = split.chatIds[split.focused] ?? null
     set((state) => show(state, { split, chatId }))
-    readMissing(set, get)
     get().saveSplit()
     if (left?.id !== chatId) void discardPrivate(left)
   }

@@ -3,7 +3,7 @@ import type { QuickAskInfo, QuickAskState } from '../../common/quick-ask.ts'
 import { defaultTimezone } from '../../common/schedules/zones.ts'
 import { api, post } from '../api/client.ts'
 import { isSidePage } from '../api/launch.ts'
-import { readMissing, show } from './shown-chats.ts'
+import { rereadChat, show } from './shown-chats.ts'
 import { onEvents, type Slice } from './state.ts'
 
 /** What Quick Ask holds, also while it is closed. */
@@ -59,7 +59,7 @@ export const quickAsk: Slice<QuickAskSlice> = (set, get) => {
       quickChatId,
       ...show({ ...state, quickChatId }, isSidePage ? { chatId: quickChatId } : {}),
     }))
-    readMissing(set, get)
+    if (quickChatId && !get().paneChats[quickChatId]) void rereadChat(set, get, quickChatId)
   }
 
   function takeLastTime({ settings: { lastDraft, lastChatId }, recentChats }: QuickAskInfo): void {

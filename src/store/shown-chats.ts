@@ -81,7 +81,6 @@ function forget(state: AppState, ids: string[]): Patch {
 export function dropChats(set: SetState, get: GetState, ids: string[]): void {
   for (const id of ids) if (get().drafts[id]) saveDraft(id, '')
   set((state) => forget(state, ids))
-  readMissing(set, get)
 }
 
 /** The patch that changes a chat where it is shown. When nothing changes it is the state itself: nobody is told. */
@@ -138,12 +137,6 @@ const midway = new Set<string>()
 
 /** Whether this answer, which has just ended, must be read once more. */
 export const wasMidway = (msgId: string) => midway.delete(msgId)
-
-/** Reads the chats that came on the screen without a copy. */
-export function readMissing(set: SetState, get: GetState): void {
-  const { paneChats } = get()
-  for (const id of new Set(shownIds(get()))) if (id && !paneChats[id]) void rereadChat(set, get, id)
-}
 
 /** After a break of the event stream, nothing that was read before is certain. */
 export function rereadAll(set: SetState, get: GetState): void {
