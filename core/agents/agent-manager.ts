@@ -1,4 +1,4 @@
-import { type Agent, oldestFirst } from '../../common/agents/agent.ts'
+import { oldestFirst } from '../../common/agents/agent.ts'
 import { byRole, type SwarmJob, type SwarmMembers } from '../../common/agents/swarm.ts'
 import type { App } from '../../common/app.ts'
 import type { Checkpoint } from '../../common/chats/chats.ts'
@@ -137,11 +137,6 @@ export class AgentManager {
 
   isWatched(id: string): boolean {
     return this.watched === id || this.webWatch.values().some((watched) => watched === id)
-  }
-
-  /** Without an owner: whether the agent exists. */
-  ownedBy(agent: Agent | undefined, owner?: string | null): boolean {
-    return !!agent && (!owner || agent.owner === owner)
   }
 
   /** Whether the swarm has members, and every one of them is this person's. */

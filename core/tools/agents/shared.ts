@@ -56,7 +56,7 @@ export async function ownUploads(given: unknown, ctx: ToolContext): Promise<File
 export function ownAgentIds(ids: unknown, ctx: ToolContext): string[] {
   const { agents } = ctx.app
   const owner = scopeOwner(ctx)
-  return textsOf(ids).filter((id) => !owner || agents.ownedBy(agents.get(id), owner))
+  return textsOf(ids).filter((id) => !owner || agents.get(id)?.owner === owner)
 }
 
 /** What another chat learns is written down with it. */
