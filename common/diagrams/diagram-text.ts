@@ -9,6 +9,12 @@ const TITLE = /^title[: ] *(.+)$/m
 const TAG = /<\/?(?:b|i|u|em|strong|small|big|code|span|font|div|p|center|sub|sup)(?: [^<>]*)?>/gi
 const ENTITIES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }))
 
+export interface Validation {
+  ok: boolean
+  /** What is wrong, of which the first is shown. */
+  errors: string[]
+}
+
 interface DiagramText {
   /** The word that says what kind of diagram it is. */
   word: string

@@ -1,4 +1,4 @@
-import { isFlowchart, readDiagramText } from './diagram-text.ts'
+import { isFlowchart, readDiagramText, type Validation } from './diagram-text.ts'
 import { type Flowchart, parseFlowchart } from './flowchart.ts'
 
 const MAX_MERMAID_CHARS = 20_000
@@ -38,19 +38,9 @@ const FORBIDDEN: [what: string, isIn: (text: string) => boolean][] = [
   ['href links', (text) => /\bhref\b/i.test(text)],
 ]
 
-interface DiagramResult {
-  ok: boolean
-  /** What is wrong, of which the first is shown. */
-  errors: string[]
-  kind: string | null
-  nodes: number
-  edges: number
-}
-
 /** Whether the text of a `mermaid` fence is small and safe enough to draw. */
-export function validateMermaid(src: unknown): DiagramResult {
-  if (typeof src !== 'string' || !src.trim())
-    return { ok: false, errors: ['diagram is empty'], kind: null, nodes: 0, edges: 0 }
+export function validateMermaid(src: unknown): Validation {
+  if (typeof src !== 'string' || !src.trim()) return { ok: false, errors: ['diagram is empty'] }
   const text = src.replaceAll('\r\n', '\n')
   const errors: string[] = []
   if (text.length > MAX_MERMAID_CHARS)
@@ -60,14 +50,12 @@ export function validateMermaid(src: unknown): DiagramResult {
   // Of a text that is refused for its size, the beginning tells enough.
   const beginning = text.slice(0, MAX_MERMAID_CHARS)
   const { word } = readDiagramText(beginning)
-  const kind = MERMAID_KINDS.includes(word) ? word : null
-  if (!kind)
+  if (!MERMAID_KINDS.includes(word))
     errors.push(
       `unsupported diagram type "${word}" (expected flowchart, sequenceDiagram, classDiagram, stateDiagram, erDiagram, gantt or pie)`,
     )
-  const chart = parseFlowchart(beginning)
-  if (isFlowchart(word)) errors.push(...excessesOf(chart))
-  return { ok: !errors.length, errors, kind, nodes: chart.nodes.size, edges: chart.edges.length }
+  if (isFlowchart(word)) errors.push(...excessesOf(parseFlowchart(beginning)))
+  return { ok: !errors.length, errors }
 }
 
 function excessesOf(chart: Flowchart): string[] {

@@ -1,6 +1,7 @@
 import { readWrittenJson } from '../json.ts'
 import { isRecord, recordOf } from '../records.ts'
 import { markOf, type Spec, withoutLayers } from './chart-spec.ts'
+import type { Validation } from './diagram-text.ts'
 
 const MAX_POINTS = 200
 const MAX_VEGA_CHARS = 100_000
@@ -8,21 +9,10 @@ const MAX_TRANSFORM_CHARS = 4000
 
 const DISALLOWED_KEYS = ['href', 'link', 'url', 'javascript', 'onClick', 'onclick', 'html', 'tooltipHtml']
 const MARKS = ['bar', 'line', 'point', 'area', 'rect', 'circle', 'square', 'tick', 'text']
-const CHANNELS = ['x', 'y', 'color', 'shape', 'size', 'order']
-
-interface ChartResult {
-  ok: boolean
-  /** What is wrong, of which the first is shown. */
-  errors: string[]
-  points: number
-  mark: string | null
-  /** The fields and aggregates that the encoding names. */
-  fields: unknown[]
-}
 
 /** Whether a `vegalite` fence, as text or parsed, is small and safe enough to draw. */
-export function validateVegaLite(input: unknown): ChartResult {
-  const refuse = (error: string) => ({ ok: false, errors: [error], points: 0, mark: null, fields: [] })
+export function validateVegaLite(input: unknown): Validation {
+  const refuse = (error: string) => ({ ok: false, errors: [error] })
   let errors: string[] = []
   let written = input
   if (typeof input === 'string') {
@@ -50,7 +40,7 @@ export function validateVegaLite(input: unknown): ChartResult {
   if (!encoding.x && !encoding.y) errors.push('chart spec needs encoding.x or encoding.y')
   if (spec.transform && jsonLength(spec.transform) > MAX_TRANSFORM_CHARS)
     errors.push('chart transform is too large')
-  return { ok: !errors.length, errors, points, mark, fields: fieldsOf(encoding) }
+  return { ok: !errors.length, errors }
 }
 
 const marksOfLayers = ({ layer }: Spec) =>
@@ -79,9 +69,3 @@ function jsonLength(value: unknown): number {
     return Number.POSITIVE_INFINITY
   }
 }
-
-const fieldsOf = (encoding: Spec) =>
-  CHANNELS.flatMap((name) => {
-    const { field, aggregate } = recordOf(encoding[name])
-    return [field, typeof field !== 'string' && aggregate].filter(Boolean)
-  })
