@@ -18,7 +18,7 @@ interface SchedulePhrase {
 const NAME = '(?:sun|mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?)'
 const DAY = `${NAME}(?:days?)?`
 /** "monday and thursday", "mon to fri", "monday, every friday" */
-const DAYS = `${DAY}(?:(?: ?, ?| )?(?:and |or |& ?|to |through |- ?|– ?)?(?:every |on )?${DAY})*\\b`
+const DAYS = `${DAY}(?:(?:[ ,&–-]|and|or|to|through|every|on)+${DAY})*\\b`
 const UNITS: Record<string, number> = { minute: 1, hour: 60, day: 1440, week: 10_080 }
 const WEEKEND = [0, 6]
 /** "The monthly report" only says what it is about, unless nothing else names a time. */
@@ -48,30 +48,25 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
     ([, count = '2', days], reading) => everyFewWeeks(Number(count), days, reading),
   ],
   [
-    /every \d+ ?(?:week|work|working ?)days?\b/,
+    /every \d+ ?weekdays?\b/,
     () => {
       throw new Error('No schedule can skip working days. Name the days, as in "every Monday and Thursday".')
     },
   ],
   [/every (\d+) ?(minute|hour|day|week)/, ([, count, unit], reading) => steps(Number(count), unit, reading)],
-  [/every (minute|hour)\b/, ([, unit], reading) => steps(1, unit, reading)],
   [
-    /(?:^|every |each |on |all )(?:week|working|work) ?days?\b/,
+    /(?:^|every |on )weekdays?\b/,
     (_, { time }) => [`Weekdays at ${time}`, { kind: 'weekdays', time, weekdays: MONDAY_TO_FRIDAY }],
   ],
+  [/every weekend/, (_, { time }) => [`Weekends at ${time}`, { kind: 'weekly', time, weekdays: WEEKEND }]],
+  [new RegExp(`(?:every|weekly)(?: on)? (${DAYS})`), ([, days], { time }) => weekly(days, time)],
+  [/every week\b/, (_, { time, today }) => weekly(WEEKDAYS[today], time)],
   [
-    /(?:every|each) weekend|\bweekends\b/,
-    (_, { time }) => [`Weekends at ${time}`, { kind: 'weekly', time, weekdays: WEEKEND }],
-  ],
-  [new RegExp(`(?:every|each|weekly|week)(?: on)? (${DAYS})`), ([, days], { time }) => weekly(days, time)],
-  [new RegExp(`\\b(${NAME}days(?: (?:and|&) ${DAY})*)\\b`), ([, days], { time }) => weekly(days, time)],
-  [/(?:every|each) week\b/, (_, { time, today }) => weekly(WEEKDAYS[today], time)],
-  [
-    new RegExp(`(?:every|each) (?:single )?(?:day|${PART_OF_DAY})\\b|^daily\\b|\\bdaily(?= at\\b|$)`),
+    new RegExp(`every (?:single )?(?:day|${PART_OF_DAY})\\b|^daily\\b|\\bdaily(?= at\\b|$)`),
     (_, { time }) => [`Daily at ${time}`, { kind: 'daily', time }],
   ],
   [
-    new RegExp(`(?:every|each) month|(?<!${OF_A_THING})monthly|\\bof (?:the|each|every) month`),
+    new RegExp(`every month|(?<!${OF_A_THING})monthly|\\bof the month`),
     (_, { phrase, time }) => monthly(phrase, time),
   ],
   [/day after tomorrow/, (_, { time, onceIn }) => [`The day after tomorrow at ${time}`, onceIn(2)]],
@@ -98,7 +93,6 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
     ],
   ],
   [/monthly/, (_, { phrase, time }) => monthly(phrase, time)],
-  [FORTNIGHTLY, (_, reading) => steps(2, 'week', reading)],
   [
     /^/,
     (_, reading) => {

@@ -5,8 +5,6 @@ export const USUAL_TIME = '09:00'
 export const PART_OF_DAY = 'morning|afternoon|evening|night'
 
 const WORDS: [RegExp, string][] = [
-  [/\b(?:noon|midday)\b/, '12:00'],
-  [/\bmidnight\b/, '00:00'],
   [/\bmorning\b/, '08:00'],
   [/\bafternoon\b/, '15:00'],
   [/\bevening\b/, '19:00'],
@@ -17,33 +15,23 @@ const NIGHT = /\bnight\b/
 /** Few plans are made for an hour before this one. */
 const EARLIEST = 6
 
-/** "7:30 pm", "7.30pm", "7 P.M." */
-const WITH_HALF = /\b(\d{1,2})(?:[:.](\d{2}))?(?::\d{2})? ?([ap])\.? ?m\b\.?/
-/** "19:30", "19:30:00" */
-const WITH_MINUTES = /\b(\d{1,2}):(\d{2})(?::\d{2})?\b/
-/** "every day at 8", "remind me at 8", "at 8 on monday", but not "look at 3 sites". */
-const BARE = new RegExp(
-  '\\bat (\\d{1,2})\\b(?![.:%]\\d| ?[ap]\\.? ?m\\b)' +
-    `(?:(?<=(?:\\bme|day|days|daily|tomorrow|month|monthly|today|tonight|${PART_OF_DAY}|mon|tue|wed|thu|fri|sat|sun|\\dst|\\dnd|\\drd|\\dth) at \\d{1,2})|` +
-    "(?= ?(?:$|[,.;!?]|o'clock|every\\b|each\\b|on\\b|in the\\b|tomorrow\\b|to\\b)))",
-)
-const FORMS = [WITH_HALF, WITH_MINUTES, BARE]
-
-const firstIn = (text: string): RegExpExecArray | undefined =>
-  FORMS.map((form) => form.exec(text))
-    .filter((match) => match !== null)
-    .sort((a, b) => a.index - b.index)[0]
+/** "7 P.M.", "7.30pm", "19:30", "19:30:00" */
+const WRITTEN = /\b(\d{1,2})(?:[:.](\d{2}))?(?::\d{2})?(?: ?([ap])\.? ?m\b\.?|\b(?<=:\d{2}))/
+/** "Every day at 8", but not "look at 3 sites". */
+const BARE = /(?<!\blook )\bat (\d{1,2})\b(?![.:%]\d)/
 
 /** "The 9:30 standup", "my 3pm call" */
 const TIME_OF_A_THING = /\b(?:the|my|our) \d{1,2}(?:[:.]\d{2}| ?[ap]\.? ?m\b)/g
 
-/** "Remind me of the 10am call tomorrow at 8" is for eight, and without the "at 8" for ten. */
-const firstTime = (text: string): RegExpExecArray | undefined =>
-  firstIn(text.replace(TIME_OF_A_THING, '')) ?? firstIn(text)
+/** A bare number may count something, and "the 10am call tomorrow at 8" is told of at eight. */
+function firstTime(text: string): RegExpExecArray | null {
+  const others = text.replace(TIME_OF_A_THING, '')
+  return WRITTEN.exec(others) ?? BARE.exec(others) ?? WRITTEN.exec(text)
+}
 
 /** The time that a text names, as `HH:MM`; the text is in lower case. */
 export function writtenTime(text: string): string | undefined {
-  const [, hours = Number.NaN, minutes = '0', half] = firstTime(text) ?? []
+  const [, hours = Number.NaN, minutes = '0', half] = firstTime(timesInFigures(text)) ?? []
   if (half) return clockTime((Number(hours) % 12) + (half === 'p' ? 12 : 0), Number(minutes))
   const hour = Number(hours)
   const isLate = LATE.test(text) && hour < 12 && !(hour < EARLIEST && NIGHT.test(text))
@@ -77,7 +65,7 @@ export const NUMBERS = [
 const IN_WORDS = new RegExp(`\\b(half|quarter) (past|to) (\\d{1,2}|${NUMBERS.join('|')})\\b`, 'g')
 const HOUR_IN_WORDS = new RegExp(`\\bat (${NUMBERS.join('|')})\\b`, 'g')
 
-/** "at half past eight", "at 8.30" and "at 8h30" become "at 8:30", and "at noon" "at 12:00". */
+/** "at half past eight", "at 8.30" and "at 8h30" become "at 8:30", and "noon" "at 12:00". */
 export const timesInFigures = (text: string): string =>
   text
     .replace(/\bat (\d{1,2})[.h]([0-5]\d)\b(?![.%])/g, 'at $1:$2')
@@ -87,8 +75,8 @@ export const timesInFigures = (text: string): string =>
       return side === 'past' ? `${hour}:${minutes}` : `${hour - 1 || 12}:${60 - minutes}`
     })
     .replace(HOUR_IN_WORDS, (_, name: string) => `at ${NUMBERS.indexOf(name) + 1}`)
-    .replace(/\bat (?:noon|midday)\b/g, 'at 12:00')
-    .replace(/\bat midnight\b/g, 'at 24:00')
+    .replace(/\b(?:at )?(?:noon|midday)\b/g, 'at 12:00')
+    .replace(/\b(?:at )?midnight\b/g, 'at 24:00')
 
 export function withoutTime(text: string): string {
   const [said] = firstTime(text) ?? []

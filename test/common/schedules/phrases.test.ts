@@ -40,6 +40,7 @@ test.each([
       { ...interval(30_240), at: at('25T17:00') },
     ],
     ['every other weekend', 'Every other Saturday at 09:00', { ...interval(20_160), at: at('26T09:00') }],
+    ['every weekend at 10 suggest a trip', 'Weekends at 10:00', weekly('10:00', 0, 6)],
     ['on weekdays 7am', 'Weekdays at 07:00', weekdays('07:00')],
     ['Every weekday at 8 send me the news', 'Weekdays at 08:00', weekdays('08:00')],
     ['every tues', 'Every Tuesday at 09:00', weekly('09:00', 2)],
