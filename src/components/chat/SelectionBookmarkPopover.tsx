@@ -1,9 +1,10 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { MAX_BOOKMARK_NOTE } from '../../../common/chats/messages.ts'
 import { WINDOW_EVENTS } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
+import { placeBeside } from '../widgets/in-view.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { type ChosenText, chosenText } from './chosen-text.ts'
@@ -18,6 +19,7 @@ const SETTLING = 10
 export function SelectionBookmarkPopover() {
   const [chosen, choose] = useState<ChosenText | null>(null)
   const [note, setNote] = useState('')
+  const dialog = useRef<HTMLDivElement>(null)
   const isOpen = !!chosen
 
   const isInside = (event: Event) =>
@@ -31,6 +33,9 @@ export function SelectionBookmarkPopover() {
     if (chosen && !isInside(event)) choose(null)
   })
   useEscape(isOpen, () => choose(null))
+  useLayoutEffect(() => {
+    if (chosen) placeBeside(dialog.current!, chosen.place)
+  }, [chosen])
 
   useEffect(() => {
     const ended = new AbortController()
@@ -50,7 +55,7 @@ export function SelectionBookmarkPopover() {
   }, [isOpen])
 
   if (!chosen) return null
-  const { text, chatId, msgId, isSaved, top, left } = chosen
+  const { text, chatId, msgId, isSaved } = chosen
   const { toggleBookmark, addHighlight, updateBookmark, toast } = useAppStore.getState()
 
   const keep = async (work: Promise<unknown>, done?: string) => {
@@ -69,11 +74,11 @@ export function SelectionBookmarkPopover() {
   }
   return (
     <div
+      ref={dialog}
       className="chat-keep-text float"
       role="dialog"
       aria-label="Bookmark selection"
       data-bookmark-dialog
-      style={{ top, left }}
     >
       <q className="line-clamp-2 text-muted">{text}</q>
       <div className="actions">

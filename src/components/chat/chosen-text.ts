@@ -11,17 +11,11 @@ export interface ChosenText {
   isSaved: boolean
   /** What the person has noted about the message. */
   note: string
-  /** Where there is room for a small dialog beside the passage, in pixels of the window. */
-  top: number
-  left: number
+  /** In pixels of the window. */
+  place: DOMRect
 }
 
 const MIN_LENGTH = 3
-const WIDTH = 240
-const HEIGHT = 160
-const MARGIN = 8
-/** The message box lies there. */
-const FOOT = 64
 
 export function chosenText(): ChosenText | null {
   const selection = getSelection()
@@ -38,18 +32,9 @@ export function chosenText(): ChosenText | null {
   )
   const bookmark = chat?.messages.find(({ id }) => id === msgId)?.bookmark
   if (!chat || bookmark?.highlights.some((highlight) => highlight.text === text)) return null
-  const place = placeBeside(range.getBoundingClientRect())
-  return { text, chatId: chat.id, msgId, isSaved: !!bookmark, note: bookmark?.note ?? '', ...place }
+  const place = range.getBoundingClientRect()
+  return { text, chatId: chat.id, msgId, isSaved: !!bookmark, note: bookmark?.note ?? '', place }
 }
 
 const messageAt = (node: Node): string | undefined =>
   (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>('[data-msg-id]')?.dataset.msgId
-
-function placeBeside({ top, bottom, left }: DOMRect) {
-  const below = bottom + MARGIN
-  const hasRoom = below + HEIGHT <= innerHeight - FOOT
-  return {
-    top: hasRoom ? below : Math.max(MARGIN, top - HEIGHT),
-    left: Math.min(innerWidth - WIDTH, Math.max(MARGIN, left)),
-  }
-}

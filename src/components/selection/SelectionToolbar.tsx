@@ -7,6 +7,7 @@ import { chosenText } from '../chat/chosen-text.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { copyToClipboard } from '../widgets/copy.ts'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
+import { placeBeside } from '../widgets/in-view.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { sendWindowEvent } from '../widgets/window-events.ts'
 import { useWork } from '../widgets/work.ts'
@@ -29,10 +30,6 @@ type ActionId = (typeof selectionActions)[number]['id']
 
 /** For how many milliseconds "Copied" shows. */
 const COPIED_SHOWS = 900
-/** The toolbar's distance from the text and from the window's edges, in pixels. */
-const MARGIN = 8
-/** With less room below the text, the toolbar stands above it. */
-const ROOM_BELOW = 180
 
 /** Offers what can be done with the selected text of a reply. It stands once in the window. */
 export const SelectionToolbar = () =>
@@ -73,7 +70,10 @@ function Toolbar({ selected: { text, range, end }, onDone, onCopyBlocked }: Tool
     focusMessageBox()
   }
   useEscape(true, leave)
-  useLayoutEffect(() => placeAt(bar.current!, end), [end])
+  useLayoutEffect(() => {
+    const middle = end.left + end.width / 2
+    placeBeside(bar.current!, end, middle - bar.current!.offsetWidth / 2)
+  }, [end])
   useEffect(() => void sendWindowEvent(WINDOW_EVENTS.selectionOpen), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the time runs from the copying
   useEffect(() => {
@@ -139,13 +139,4 @@ function Toolbar({ selected: { text, range, end }, onDone, onCopyBlocked }: Tool
       <span className="sr-only">Selection ready</span>
     </div>
   )
-}
-
-/** Places the toolbar in the middle of a line of text, and whole inside the window. */
-function placeAt(bar: HTMLElement, line: DOMRect): void {
-  const { offsetWidth: width, offsetHeight: height } = bar
-  const within = (wanted: number, room: number) => `${Math.max(MARGIN, Math.min(wanted, room - MARGIN))}px`
-  const isAbove = line.bottom + ROOM_BELOW > innerHeight
-  bar.style.left = within(line.left + (line.width - width) / 2, innerWidth - width)
-  bar.style.top = within(isAbove ? line.top - MARGIN - height : line.bottom + MARGIN, innerHeight - height)
 }
