@@ -19,13 +19,16 @@ export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   })
 }
 
+/** The `code` of the error that says so. */
+export const TIMED_OUT = 'TIMED_OUT'
+
 /** Stops waiting after `ms`; the operation itself goes on. */
 export function withTimeout<T>(operation: Promise<T>, ms: number, label = 'operation'): Promise<T> {
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(
-      () => reject(new Error(`${label} timed out after ${Math.round(ms / 1000)} s`)),
-      ms,
-    )
+    const timer = setTimeout(() => {
+      const sentence = `${label} timed out after ${Math.round(ms / 1000)} s`
+      reject(Object.assign(new Error(sentence), { code: TIMED_OUT }))
+    }, ms)
     operation.then(resolve, reject).finally(() => clearTimeout(timer))
   })
 }

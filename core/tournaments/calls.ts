@@ -91,8 +91,7 @@ async function complete(contest: Contest, { ref, label }: LadderRung, request: R
   assertNotStopped(run)
   const messages = await messagesFor(contest, ref, request)
   const startedAt = Date.now()
-  const late = new AbortController()
-  const timer = setTimeout(() => late.abort(), config.tournamentCall)
+  const late = AbortSignal.timeout(config.tournamentCall)
   let hasWaited = false
   try {
     const { content, shortfall, usage } = await runs.app.models.complete({
@@ -101,7 +100,7 @@ async function complete(contest: Contest, { ref, label }: LadderRung, request: R
       reasoningEffort: 'max',
       extraBody: { temperature, seed, response_format: format },
       meta: { chatId: run.chatId, agentId: run.id, swarmId: run.id, kind: KIND },
-      signal: AbortSignal.any([run.signal, late.signal]),
+      signal: AbortSignal.any([run.signal, late]),
       onRetry({ said }) {
         hasWaited = true
         run.onWait?.(said)
@@ -112,9 +111,8 @@ async function complete(contest: Contest, { ref, label }: LadderRung, request: R
       run.cp.usage[figure] += usage[figure]
     return { content, shortfall, model: label, ms: Date.now() - startedAt }
   } catch (error) {
-    throw late.signal.aborted ? new Error(`${label} did not finish in time`) : error
+    throw late.aborted ? new Error(`${label} did not finish in time`) : error
   } finally {
-    clearTimeout(timer)
     if (hasWaited) run.onWait?.()
   }
 }

@@ -1,9 +1,10 @@
 import { hostOfUrl, type TabIdentity } from '../../../common/browser.ts'
 import { factsLine, lines, truncate } from '../../../common/text.ts'
+import { TIMED_OUT } from '../../../common/time.ts'
 import type { Caller, FailedCall, Tool, ToolArgs, ToolContext, ToolResult } from '../../../common/tools.ts'
 import type { Browser, PageSnapshot } from '../../browser/browser.ts'
 import { browserOf, callerTab, chooseIdentity, labelOf, openOwnTab, seenAt } from '../../browser/callers.ts'
-import { inTime, TIMED_OUT } from '../../loop/in-time.ts'
+import { inTime } from '../../loop/in-time.ts'
 
 /** Of the page's text, in the reply to an action. */
 const TEXT_AFTER_ACTION = 2500
