@@ -34,11 +34,9 @@ export function looksOf(cells: ShownCell[], header: number): Style[] {
   const typed = numbers.filter(({ f }) => !f)
   // Each is a thing of its own where two are multiplied, such as the nights by their price, or where only some have a
   // format, as in "Loan 250000, Rate 3.5%, Years 30".
-  const areSome = (cells: ShownCell[], test: RegExp) =>
-    new Set(cells.map(({ numFmt = '' }) => test.test(numFmt))).size > 1
   const isMixed =
     entries.some(({ isProduct }) => isProduct) ||
-    (!entries.some(({ isTotal }) => isTotal) && (areSome(typed, /./) || areSome(numbers, /%/)))
+    (!entries.some(({ isTotal }) => isTotal) && new Set(typed.map(({ numFmt }) => !!numFmt)).size > 1)
   const [money, ...others] = new Set(typed.map(({ numFmt = '' }) => givenFormat(numFmt)))
   const alike = isMixed ? [] : numbers.filter(({ numFmt, isCount }) => !numFmt && !isCount)
   const common = others.length ? undefined : money
