@@ -43,7 +43,7 @@ export function LiveArtifact({ artifact }: { artifact: ShownArtifact }) {
   return (
     <Expandable label={name} isExpanded={isFull} onClose={shrink}>
       <section className="card artifacts" aria-label={`Live artifact: ${name}`}>
-        <header className="artifacts-bar">
+        <header className="actions justify-end gap-1.5 artifacts-bar">
           <div className="artifacts-name">
             <strong className="truncate" title={name}>
               {name}
@@ -86,7 +86,7 @@ export function LiveArtifact({ artifact }: { artifact: ShownArtifact }) {
           )}
           {view === 'Console' && <ConsoleLog lines={output.lines} />}
         </div>
-        <footer className="artifacts-bar">
+        <footer className="actions justify-end gap-1.5 artifacts-bar">
           <small className="flex-1">
             Runs in a sandboxed iframe (no access to this PC, files or network).
           </small>
@@ -144,7 +144,7 @@ function RunButton({ isEdited, isCurrent, isSaving, run }: Workbench) {
 
 function TabRow({ view, setView, isEdited, isCurrent, output: { lines, clear } }: Workbench) {
   return (
-    <div className="artifacts-bar">
+    <div className="actions justify-end gap-1.5 artifacts-bar">
       <Tabs
         label="Artifact views"
         tabs={VIEWS}

@@ -36,7 +36,7 @@ export function DrawingCard({ kind, source, drawing, table, ref }: DrawingCardPr
   const toggleExpanded = () => setExpanded(expanded ? undefined : draw(source, svgThemes.page(), innerWidth))
   const content = (shown: Drawing) => (
     <>
-      <header className="diagrams-bar">
+      <header className="actions justify-between gap-x-3 gap-y-1 diagrams-bar">
         <h3>{drawing.title}</h3>
         <div className="diagrams-tools">
           <Chip

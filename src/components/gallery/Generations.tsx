@@ -57,8 +57,8 @@ export function Generations({ items, error, filters, onFilters, onOpen }: Genera
         text={q}
         onChange={change('q')}
       />
-      <div className="gallery-filters">
-        <fieldset className="gallery-chips" aria-label="Type filter">
+      <div className="actions gap-0.5 gallery-filters">
+        <fieldset className="actions gap-0.5" aria-label="Type filter">
           <Chips options={generationTypeFilters} chosen={kind} onPress={change('kind')} />
         </fieldset>
         <Select label="Sort gallery" options={SORTS} value={sort} onChange={change('sort')} />

@@ -68,10 +68,10 @@ export function Library({ items, error, search, onSearch, onEdit }: LibraryProps
         text={search}
         onChange={onSearch}
       />
-      <fieldset className="gallery-chips" aria-label="Kind filter">
+      <fieldset className="actions gap-0.5" aria-label="Kind filter">
         <Chips options={galleryKindFilters} chosen={kind} onPress={setKind} />
       </fieldset>
-      <div className="gallery-filters">
+      <div className="actions gap-0.5 gallery-filters">
         <Switcher label="Scope" options={SCOPES} value={scope} onChange={setScope} />
         <Select label="Tag filter" options={tags} value={tag} onChange={setTag} />
       </div>

@@ -168,10 +168,10 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
 }
 
 const VersionChain = ({ labels }: { labels: string[] }) => (
-  <ol className="media-chain" aria-label="Version chain">
+  <ol className="actions gap-1 text-muted" aria-label="Version chain">
     {labels.map((label, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: versions only ever join at the end
-      <li key={index}>
+      <li key={index} className="actions gap-1">
         {index > 0 && <span className="flip">→</span>}
         <span className="badge">
           v{index + 1} {label}

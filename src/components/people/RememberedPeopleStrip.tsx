@@ -27,7 +27,7 @@ export function RememberedPeopleStrip({ chatId }: BarProps) {
     setUi({ right: 'people' })
   }
   return (
-    <section className="people-strip" aria-label="Remembered people in this chat">
+    <section className="actions gap-y-1 note people-strip" aria-label="Remembered people in this chat">
       Remembered people in this chat:
       {named.map(({ id, displayName }) => (
         <button

@@ -65,7 +65,7 @@ export function PlaybookCard({ playbook, isMine, isAsking, onAsk, onEdit }: Play
           {task}
         </p>
       )}
-      <p className="playbooks-facts">
+      <p className="actions gap-x-1.5 gap-y-1">
         <Badge>{countNoun(steps.length, 'step')}</Badge>
         <SharingBadge sharing={sharing} />
         <span>

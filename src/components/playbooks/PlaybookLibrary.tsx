@@ -40,7 +40,7 @@ export function PlaybookLibrary() {
         Every workflow Brennic AI learns as a card. Run it in one click, or share it so your team stops
         repeating the same steps.
       </p>
-      <div className="playbooks-search">
+      <div className="flex items-center gap-1.5">
         <input
           {...textInput(search, setSearch)}
           aria-label="Search playbooks"

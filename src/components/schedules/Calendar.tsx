@@ -50,8 +50,8 @@ export function Calendar({ view, shown, onView, onShow, onEdit }: CalendarProps)
 
   return (
     <>
-      <div className="schedules-bar">
-        <div data-steps>
+      <div className="actions justify-between gap-1 schedules-bar">
+        <div className="actions gap-1" data-steps>
           <IconButton icon={ChevronLeft} className="flip" label="Previous" onClick={() => move(false)} />
           <IconButton icon={ChevronRight} className="flip" label="Next" onClick={() => move(true)} />
           <ActionButton size="sm" onClick={() => onShow(localDate())}>
@@ -59,7 +59,7 @@ export function Calendar({ view, shown, onView, onShow, onEdit }: CalendarProps)
           </ActionButton>
           <h3 aria-live="polite">{headingOf(view, shown)}</h3>
         </div>
-        <div>
+        <div className="actions gap-1">
           <Select
             label="Calendar view"
             options={VIEW_OPTIONS}

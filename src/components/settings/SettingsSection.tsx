@@ -26,7 +26,7 @@ export function SettingsSection({ title, desc, right, dropTarget, children }: Se
   }, [isWanted])
   return (
     <section ref={section} className="section" aria-label={title} data-drop-target={dropTarget}>
-      <header className="settings-heading">
+      <header className="actions justify-between gap-x-3 gap-y-1 settings-heading">
         <h3>{title}</h3>
         {right}
         {desc && <p>{desc}</p>}

@@ -89,7 +89,7 @@ function StoryCard({ story, failure }: { story: Story; failure: string }) {
           playsInline
         />
       ) : (
-        <div className="stories-row">
+        <div className="actions gap-x-3 gap-y-1">
           <ActionButton
             size="sm"
             variant="primary"
@@ -104,7 +104,7 @@ function StoryCard({ story, failure }: { story: Story; failure: string }) {
           </span>
         </div>
       )}
-      <div className="stories-row stories-downloads">
+      <div className="actions gap-1.5">
         {video && (
           <a className="button sm" href={video} download={videoName(story)}>
             <Download />

@@ -98,7 +98,7 @@ export function StoryVideoPanel() {
           From this chat <span className="note">(use the last answer in this chat as the script)</span>
         </span>
       </label>
-      <div className="stories-row">
+      <div className="actions gap-x-3 gap-y-1">
         <Switcher
           label="Target length"
           value={String(wish.targetSeconds)}
@@ -115,7 +115,7 @@ export function StoryVideoPanel() {
           Captions
         </label>
       </div>
-      <div className="stories-row">
+      <div className="actions gap-x-3 gap-y-1">
         <ActionButton
           type="submit"
           size="sm"

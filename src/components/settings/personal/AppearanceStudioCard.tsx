@@ -21,7 +21,7 @@ export function AppearanceStudioCard({ settings }: { settings: Settings }) {
       title="Appearance Studio"
       desc="Accent, contrast, typeface, density and motion. Changes apply instantly and sync to web mode per user."
     >
-      <div className="settings-swatches" role="radiogroup" aria-label="Accent">
+      <div className="actions gap-2.5 settings-swatches" role="radiogroup" aria-label="Accent">
         {ACCENTS.map(({ id, label, light, dark }) => (
           <input
             key={id}
