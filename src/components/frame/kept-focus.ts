@@ -56,11 +56,13 @@ export function useKeptFocus(): void {
       else if (!isTypingTarget(focused) || hasJustEscaped()) catchLostFocus()
     })
 
-    document.addEventListener('mousedown', press)
-    document.addEventListener('click', click, true)
-    document.addEventListener('focusin', enter)
+    const ended = new AbortController()
+    const { signal } = ended
+    document.addEventListener('mousedown', press, { signal })
+    document.addEventListener('click', click, { capture: true, signal })
+    document.addEventListener('focusin', enter, { signal })
     // Ahead of the views, which may change at that very moment.
-    document.addEventListener('focusout', leave, true)
+    document.addEventListener('focusout', leave, { capture: true, signal })
     observer.observe(document.body, {
       subtree: true,
       childList: true,
@@ -68,10 +70,7 @@ export function useKeptFocus(): void {
       attributeFilter: ['disabled'],
     })
     return () => {
-      document.removeEventListener('mousedown', press)
-      document.removeEventListener('click', click, true)
-      document.removeEventListener('focusin', enter)
-      document.removeEventListener('focusout', leave, true)
+      ended.abort()
       observer.disconnect()
     }
   }, [])
