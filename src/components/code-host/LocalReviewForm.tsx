@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
+import { useWork } from '../widgets/work.ts'
 
 interface LocalReviewFormProps {
   /** A review runs, of these changes or of a pull request. */
@@ -15,16 +15,14 @@ const PLAIN_TEXT = { className: inputClass, dir: 'ltr', spellCheck: false }
 export function LocalReviewForm({ isBusy, onRun }: LocalReviewFormProps) {
   const [folder, setFolder] = useKeptState('review-folder', '')
   const [base, setBase] = useKeptState('review-base', 'HEAD')
-  const [isRunning, setRunning] = useState(false)
-
-  async function submit(): Promise<void> {
-    setRunning(true)
-    await onRun(folder, base)
-    setRunning(false)
-  }
+  const { busy, run } = useWork()
 
   return (
-    <form className="stack" aria-label="Local review" onSubmit={submit}>
+    <form
+      className="stack"
+      aria-label="Local review"
+      onSubmit={() => run('review', () => onRun(folder, base))}
+    >
       <h3>Local review</h3>
       <p className="note">Review an unpushed branch with git diff, no GitHub PR needed.</p>
       <Field label="Folder">
@@ -46,14 +44,9 @@ export function LocalReviewForm({ isBusy, onRun }: LocalReviewFormProps) {
         />
       </Field>
       <div className="actions">
-        <ActionButton
-          type="submit"
-          size="sm"
-          variant="primary"
-          disabled={!folder.trim() || isBusy || isRunning}
-        >
-          {isRunning && <Spinner />}
-          {isRunning ? 'Reviewing…' : 'Run local review'}
+        <ActionButton type="submit" size="sm" variant="primary" disabled={!folder.trim() || isBusy || !!busy}>
+          {busy && <Spinner />}
+          {busy ? 'Reviewing…' : 'Run local review'}
         </ActionButton>
       </div>
     </form>

@@ -4,9 +4,9 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
+import { useWork } from '../widgets/work.ts'
 import { LibraryCard } from './LibraryCard.tsx'
 import { NewUploadLibrary } from './NewUploadLibrary.tsx'
-import { useAction } from './use-action.ts'
 import './knowledge.css'
 
 export function LibrariesPanel() {
@@ -31,7 +31,7 @@ export function LibrariesPanel() {
 function NewLibrary() {
   const [name, setName] = useKeptState('library-name', '')
   const [lines, setLines] = useKeptState('library-paths', '')
-  const [isAdding, run] = useAction('Library added and indexing')
+  const { busy, run } = useWork()
 
   async function add(): Promise<void> {
     const paths = lines.split('\n').flatMap((line) => line.trim() || [])
@@ -44,7 +44,7 @@ function NewLibrary() {
   }
 
   return (
-    <form className="stack" onSubmit={() => run(add())}>
+    <form className="stack" onSubmit={() => run('add', add, 'Library added and indexing')}>
       <Field label="Library name">
         <input {...textInput(name, setName)} aria-label="Library name" placeholder="e.g. Bid folders" />
       </Field>
@@ -59,10 +59,10 @@ function NewLibrary() {
         />
       </Field>
       <div className="actions">
-        <ActionButton type="submit" size="sm" variant="primary" aria-label="Add folder" disabled={isAdding}>
+        <ActionButton type="submit" size="sm" variant="primary" aria-label="Add folder" disabled={!!busy}>
           Add folder
         </ActionButton>
-        <ActionButton type="submit" size="sm" aria-label="Add files" disabled={isAdding}>
+        <ActionButton type="submit" size="sm" aria-label="Add files" disabled={!!busy}>
           Add files
         </ActionButton>
       </div>

@@ -5,14 +5,14 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { SwitchRow } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
-import { useAction } from './use-action.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { useWork } from '../widgets/work.ts'
 
 export function LibraryCard({ library }: { library: LibrarySummary }) {
   const { id, name, enabled, paths, status, error, fileCount, chunkCount, lastIndexedAt } = library
   const isEmpty = status === 'ready' && !!lastIndexedAt && !fileCount && !error
-  const [, toggle] = useAction()
-  const [isReindexing, reindex] = useAction('Re-indexed')
-  const [isRemoving, remove] = useAction('Library removed')
+  const indexing = useWork()
+  const removal = useWork()
   const path = `/api/libraries/${id}`
 
   async function indexAgain(): Promise<void> {
@@ -26,7 +26,7 @@ export function LibraryCard({ library }: { library: LibrarySummary }) {
         label={name}
         name={`${name} on or off`}
         checked={enabled}
-        onChange={(enabled) => toggle(post(`${path}/toggle`, { enabled }))}
+        onChange={(enabled) => toastFailure(post(`${path}/toggle`, { enabled }))}
       />
       <p>
         {status === 'indexing' ? (
@@ -46,8 +46,8 @@ export function LibraryCard({ library }: { library: LibrarySummary }) {
         <ActionButton
           size="sm"
           aria-label={`Re-index ${name}`}
-          disabled={isReindexing}
-          onClick={() => reindex(indexAgain())}
+          disabled={!!indexing.busy}
+          onClick={() => indexing.run('index', indexAgain, 'Re-indexed')}
         >
           Re-index
         </ActionButton>
@@ -55,8 +55,8 @@ export function LibraryCard({ library }: { library: LibrarySummary }) {
           size="sm"
           variant="danger"
           aria-label={`Remove ${name}`}
-          disabled={isRemoving}
-          onClick={() => remove(post(`${path}/remove`))}
+          disabled={!!removal.busy}
+          onClick={() => removal.run('remove', () => post(`${path}/remove`), 'Library removed')}
         >
           Remove
         </ActionButton>

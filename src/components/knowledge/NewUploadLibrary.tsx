@@ -5,13 +5,13 @@ import { FileButton } from '../widgets/FileButton.tsx'
 import { Field, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Spinner } from '../widgets/marks.tsx'
-import { useAction } from './use-action.ts'
+import { useWork } from '../widgets/work.ts'
 
 /** A member of an organisation has no folder on the host: their library is made of files that they upload. */
 export function NewUploadLibrary() {
   const [name, setName] = useKeptState('library-name', '')
   const [files, setFiles] = useKeptState<File[]>('library-files', [])
-  const [isAdding, run] = useAction('Library added and indexing')
+  const { busy, run } = useWork()
 
   async function add(): Promise<void> {
     if (!name.trim() || !files.length) throw new Error('Give the library a name and at least one file.')
@@ -27,7 +27,7 @@ export function NewUploadLibrary() {
   }
 
   return (
-    <form className="stack" onSubmit={() => run(add())}>
+    <form className="stack" onSubmit={() => run('add', add, 'Library added and indexing')}>
       <Field label="Library name">
         <input {...textInput(name, setName)} aria-label="Library name" placeholder="e.g. Bid folders" />
       </Field>
@@ -40,7 +40,7 @@ export function NewUploadLibrary() {
             icon={X}
             size={14}
             label={`Take out ${file.name}`}
-            disabled={isAdding}
+            disabled={!!busy}
             onClick={() => setFiles(files.filter((other) => other !== file))}
           />
         </div>
@@ -49,13 +49,13 @@ export function NewUploadLibrary() {
         <FileButton
           size="sm"
           multiple
-          disabled={isAdding}
+          disabled={!!busy}
           onFile={(file) => setFiles((files) => [...files.filter(({ name }) => name !== file.name), file])}
         >
           Choose files…
         </FileButton>
-        <ActionButton type="submit" size="sm" variant="primary" aria-label="Add files" disabled={isAdding}>
-          {isAdding && <Spinner />}
+        <ActionButton type="submit" size="sm" variant="primary" aria-label="Add files" disabled={!!busy}>
+          {busy && <Spinner />}
           Add files
         </ActionButton>
       </div>
