@@ -9,7 +9,7 @@ export function BidNoteFiles({ message: { bidId, failed } }: AnswerProps) {
   const isOnTheWeb = useAppStore((state) => !!state.web)
   if (!isOnTheWeb || !bidId || failed) return null
   return (
-    <p className="text-note text-muted">
+    <p className="note">
       Files
       <DownloadLinks id={bidId} />
     </p>

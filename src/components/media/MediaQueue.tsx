@@ -53,10 +53,10 @@ function JobCard({ job, pc, since }: { job: MediaJobView; pc: string; since: num
           disabled={!chatId}
           onClick={() => toastFailure(useAppStore.getState().openChat(chatId))}
         >
-          <strong>
+          <strong className="truncate">
             {noun}: <bdi>{label}</bdi>
           </strong>
-          <span className="note">
+          <span className="note truncate">
             {source === 'Direct' ? 'Direct to media' : 'Asked in chat'}
             {chatTitle && ` · ${chatTitle}`}
           </span>

@@ -26,10 +26,12 @@ export function Preview({ site, isChanging }: PreviewProps) {
     <>
       <div className="actions sites-head">
         <div className="sites-name">
-          <h3 title={name}>{name}</h3>
+          <h3 className="max-w-full truncate" title={name}>
+            {name}
+          </h3>
           <Badge>v{currentVersion}</Badge>
           {publishedRepo && (
-            <a className="link" href={publishedRepo} target="_blank" rel="noreferrer">
+            <a className="link max-w-full truncate" href={publishedRepo} target="_blank" rel="noreferrer">
               {publishedRepo}
             </a>
           )}
