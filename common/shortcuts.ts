@@ -71,6 +71,8 @@ const ALIASES: Record<string, string> = {
   cmd: 'ctrl',
   option: 'alt',
   opt: 'alt',
+  esc: 'escape',
+  del: 'delete',
 }
 
 /** Keys beside the single characters. */

@@ -1,30 +1,15 @@
 import { inlineShortcutOf, type ScreenSelection } from '../../../common/inline.ts'
+import { normalizeCombo } from '../../../common/shortcuts.ts'
 import { useAppStore } from '../../store/store.ts'
-
-type Press = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
-
-const MODIFIERS: [names: string[], isHeld: (press: Press) => boolean][] = [
-  [['ctrl', 'control', 'commandorcontrol', 'cmdorctrl'], ({ ctrlKey, metaKey }) => ctrlKey || metaKey],
-  [['cmd', 'command', 'meta', 'super'], ({ metaKey }) => metaKey],
-  [['alt', 'option'], ({ altKey }) => altKey],
-  [['shift'], ({ shiftKey }) => shiftKey],
-]
-
-/** Keys that a page knows by another name than a shortcut does. */
-const PAGE_NAMES = new Map([
-  ['space', ' '],
-  ['esc', 'escape'],
-  ['del', 'delete'],
-  ...['up', 'down', 'left', 'right'].map((way) => [way, `arrow${way}`] as const),
-])
+import { pressedCombo } from '../widgets/key-combos.ts'
 
 /** Further modifiers may be held. A key without any never matches: it could no longer be typed. */
-function matchesHotkey(press: Press, accelerator: string): boolean {
-  const parts = accelerator.split('+').map((part) => part.trim().toLowerCase())
-  const wanted = MODIFIERS.filter(([names]) => names.some((name) => parts.includes(name)))
-  if (!wanted.length || !wanted.every(([, isHeld]) => isHeld(press))) return false
-  const key = parts.findLast((part) => !wanted.some(([names]) => names.includes(part)))
-  return key === undefined || press.key?.toLowerCase() === (PAGE_NAMES.get(key) ?? key)
+function matchesHotkey(event: KeyboardEvent, shortcut: string): boolean {
+  const { ctrlKey, metaKey } = event
+  const combo = shortcut.replace(/commandorcontrol|cmdorctrl/i, 'ctrl').replace(/command|cmd|super/i, 'meta')
+  const wanted = normalizeCombo(combo).split('+')
+  const pressed = [...pressedCombo(event, ctrlKey || metaKey).split('+'), metaKey && 'meta']
+  return wanted.length > 1 && wanted.every((part) => pressed.includes(part))
 }
 
 /** What is selected on the page or in the focused field; never a password. */

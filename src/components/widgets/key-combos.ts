@@ -8,7 +8,6 @@ const LABELS: Record<string, string> = {
   slash: '/',
   enter: 'Enter',
   escape: 'Esc',
-  esc: 'Esc',
   space: 'Space',
 }
 const APPLE_LABELS: Record<string, string> = { ...LABELS, ctrl: 'Cmd', alt: 'Option', meta: 'Cmd' }
@@ -43,7 +42,7 @@ export function pressedCombo(
   event: KeyboardEvent,
   hasCtrl = isAppleDevice() ? event.metaKey : event.ctrlKey,
 ): string {
-  const key = keyOf(event).toLowerCase()
+  const key = keyOf(event).toLowerCase().replace('arrow', '')
   return [hasCtrl && 'ctrl', event.altKey && 'alt', event.shiftKey && 'shift', key === ' ' ? 'space' : key]
     .filter(Boolean)
     .join('+')
