@@ -231,6 +231,12 @@ test('an amount keeps its signs in a field that takes only digits and certain ke
   ])
 })
 
+test('a field that selects everything a moment after it got the keyboard keeps what is typed', async () => {
+  await open('<input title=IBAN onfocus="setTimeout(() => this.select(), 100)">')
+  const text = 'AT61 1904 3002 3457 3201, of Ada Lovelace'
+  expect(elementsOf(await use('type', { ref: 1, text }))).toEqual([`[1] input:text "IBAN" value="${text}"`])
+})
+
 test('a field that its page draws anew at each key is told as it is', async () => {
   await open(`<p id=box></p><script>function draw(text) {
     box.innerHTML = '<input title=City>'
