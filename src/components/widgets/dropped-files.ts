@@ -1,24 +1,13 @@
 /** The files of a drop. Folders are walked, without what is built, fetched or secret in them. */
+import { isSkippedFolder } from '../../../common/files.ts'
+import { isLeftOut } from '../../../common/secret-files.ts'
 import { useAppStore } from '../../store/store.ts'
 
 const MAX_FILES = 200
 const MAX_DEPTH = 12
 
-const IGNORED_FOLDERS = [
-  /^(node_modules|venv|__pycache__|dist|build|out|release|target|bin|obj)$/,
-  /^\.(?!github$)/,
-]
-const IGNORED_FILES = [
-  /^\./,
-  /\.(pem|key|pfx|p12|kdbx)$/i,
-  /^(id_rsa|id_ed25519|credentials)/i,
-  /^secrets?\.(json|ya?ml|txt)$/i,
-  /token.*\.txt$/i,
-  /(package-lock\.json|pnpm-lock\.yaml|bun\.lockb|(yarn|cargo|poetry|composer)\.lock)$/i,
-]
-
 const isIgnoredDropEntry = ({ name, isDirectory }: FileSystemEntry): boolean =>
-  !name || (isDirectory ? IGNORED_FOLDERS : IGNORED_FILES).some((pattern) => pattern.test(name))
+  !name || (isDirectory ? isSkippedFolder(name) : name.startsWith('.') || isLeftOut(name))
 
 /** Call it in the drop's own event: afterwards its data is gone. Tells the person when not all of it is taken. */
 export async function collectDroppedFiles(data: DataTransfer): Promise<File[]> {
