@@ -5,6 +5,7 @@ import { plainRows } from '../../common/plain-rows.ts'
 import { lines, oneLine } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { hideSecrets, hideSecretsInError } from '../system/hide-secrets.ts'
+import { fitArguments } from './fit-arguments.ts'
 import { inTime } from './in-time.ts'
 import { canTake, riskOf } from './tool-arguments.ts'
 
@@ -44,7 +45,7 @@ interface CallOptions {
 export async function callTool(
   app: App,
   tool: ToolDefinition,
-  args: ToolArgs,
+  given: ToolArgs,
   ctx: CallerContext,
   options: CallOptions = {},
 ): Promise<ToolResult | null> {
@@ -53,6 +54,7 @@ export async function callTool(
   const late = new AbortController()
   try {
     signal.throwIfAborted()
+    const args = fitArguments(given, tool)
     if (!canTake(tool, args)) throw new Error('No argument may hold a field "toString".')
     if (!(await isAllowed(app, tool, args, ctx, { ...options, signal }))) return null
     await turn

@@ -7,7 +7,6 @@ import { isRecord } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolImage } from '../../common/tools.ts'
 import { callTool } from '../loop/call-tool.ts'
-import { fitArguments } from '../loop/fit-arguments.ts'
 import { TIME_LIMIT } from '../loop/in-time.ts'
 import { IS_WIN, shellName } from '../system/platform.ts'
 import { linkSettings } from './settings.ts'
@@ -55,7 +54,7 @@ async function runCall(app: App, frame: Record<string, unknown>, signal: AbortSi
 
   const autoApprove = frame.approved === true && linkSettings(app).webApprovals !== false
   const caller = { chatId: null, via: 'web chat', autoApprove }
-  const args = isRecord(frame.args) ? fitArguments(frame.args, tool) : {}
+  const args = isRecord(frame.args) ? frame.args : {}
   try {
     const result = await callTool(app, tool, args, caller, {
       signal,

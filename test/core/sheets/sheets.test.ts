@@ -105,6 +105,14 @@ test('a workbook that was made or changed in a chat is asked for what it holds n
   for (const known of [id, document]) expect(await sumOf(known)).toContain('sum_Cost=1700 ')
 })
 
+test('a script may write arguments as models do', async () => {
+  await using bench = await start()
+  const file_id = await upload(bench, 'sales.csv', 'Team,Points\nA,1\nA,2\nB,5')
+  const args = { file_id, groupBy: 'Team', aggregations: { col: 'Points', fn: 'sum' } }
+  const { text } = await bench.post('/api/tools/run', { name: 'sheet_query', args })
+  expect(text).toContain('Team=A, sum_Points=3')
+})
+
 test('a model is given every row that it is told of', async () => {
   await using bench = await start()
   const months = Array.from({ length: 12 }, (_, i) => `2025-${i + 1},${i}`)
