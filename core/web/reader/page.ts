@@ -7,7 +7,6 @@ import { decoderFor } from '../decode.ts'
 import { describedArticle, lacks } from '../described-article.ts'
 import { type PageDocument, type PageElement, parsePage } from '../dom.ts'
 import { tidyFormulas } from '../formulas.ts'
-import { numberElements, putCodeBack } from '../lost-code.ts'
 import { markdownConverter, UNREAD } from '../markdown.ts'
 import { priceOf } from '../price.ts'
 import { lostOf, recipeOf } from '../recipe.ts'
@@ -29,6 +28,8 @@ const MUCH_MORE = 2
 const LOST = { least: 100, share: 1 / 10 }
 /** Of a thread: the rest are names, dates and buttons. */
 const POSTS_SHARE = 1 / 3
+/** Characters that stand with code in its box: the name of its file, or of its language. */
+const CAPTION = 40
 
 interface ForeignPage {
   html: string | Uint8Array
@@ -52,9 +53,7 @@ export default function htmlToMarkdown({ html, type, url }: ForeignPage) {
   tidyCode(document)
   tidyFormulas(document)
 
-  numberElements(document)
   const article = findArticle(document)
-  if (article?.content) putCodeBack(document, article.content)
   const written = writtenWhen(document, article, url)
   const price = priceOf(document)
   const recipe = recipeOf(document)
@@ -145,6 +144,7 @@ function findArticle(document: PageDocument): Article | undefined {
     // Of the chapters of a long page, the search would take the largest for the whole.
     for (const chapter of [...copy.querySelectorAll('section:not([class], [id])')])
       chapter.replaceWith(...chapter.childNodes)
+    dropNames(copy)
     const search = new Readability<PageElement>(copy as any, {
       charThreshold: MIN_ARTICLE,
       // Classes name the language of code.
@@ -154,6 +154,26 @@ function findArticle(document: PageDocument): Article | undefined {
     return search.parse() ?? undefined
   } catch {
     // A page that the search cannot cope with is read as a whole.
+  }
+}
+
+/**
+ * By names such as "scroll" and "share", the search drops elements. But those of headings and chapters only say where
+ * links lead, and those of boxes around code how they look.
+ */
+function dropNames(page: PageDocument): void {
+  for (const link of page.querySelectorAll(':is(h2, h3, h4) a[href^="#"]'))
+    link.closest(`[id=${JSON.stringify(link.getAttribute('href')!.slice(1))}]`)?.removeAttribute('id')
+  for (const block of [...page.querySelectorAll('h2, h3, h4, pre')]) {
+    block.removeAttribute('class')
+    block.removeAttribute('id')
+  }
+  for (const code of [...page.querySelectorAll('pre')]) {
+    const isBox = (element: PageElement) =>
+      /^(DIV|FIGURE)$/.test(element.nodeName) &&
+      element.textContent.length < 2 * code.textContent.length + CAPTION
+    if (code.closest('[class*="comment" i]')) continue
+    while (isBox(code.parentElement!)) code.parentElement!.replaceWith(...code.parentElement!.childNodes)
   }
 }
 
