@@ -34,7 +34,7 @@ const folderOf = <R extends Run>({ app, kind }: StudyRuns<R>) => join(app.store.
 export function writeRun<R extends Run>(runs: StudyRuns<R>, run: Live<R>): void {
   const { app, kind } = runs
   if (app.store.closed || run.unwritten) return
-  const fields = storedOf(run)
+  const fields = { untold: run.untold, ...storedOf(run) }
   for (const field of kind.unsaved ?? []) delete fields[field as keyof R]
   try {
     mkdirSync(folderOf(runs), { recursive: true })
@@ -60,7 +60,7 @@ export async function savedIds<R extends Run>(runs: StudyRuns<R>): Promise<strin
 export async function isOver<R extends Run>(runs: StudyRuns<R>, id: string): Promise<boolean> {
   const file = await readFile(join(folderOf(runs), `${id}.json`)).catch(() => {})
   const head = file?.toString('latin1', 0, HEAD) ?? ''
-  // It is the newest field of a run, and in older files the first.
+  // Some older files have that field at their end.
   if (head.includes('"untold"') || file?.subarray(-HEAD).includes('"untold"')) return false
   // The run's own status stands before those of its parts.
   const [, status = ''] = /"status":\s*"(\w+)"/.exec(head) ?? []
