@@ -61,7 +61,7 @@ const CHARACTERS: [characters: string, linux: number, mac: number[]][] = [
 
 const VK_F1 = 0x70
 const LINUX_F_KEYS = [59, 60, 61, 62, 63, 64, 65, 66, 67, 68, 87, 88]
-export const MAC_F_KEYS = [122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111]
+const MAC_F_KEYS = [122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111]
 
 const ROWS: Row[] = [
   ...NAMED,

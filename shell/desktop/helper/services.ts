@@ -54,8 +54,12 @@ const helperEnv = ({ appName, appId, icons }: HelperOptions) => ({
 const WINDOWS_BITS = { alt: 1, control: 2, shift: 4, super: 8 }
 const MAC_BITS = { shift: 1 << 17, control: 1 << 18, alt: 1 << 19, super: 1 << 20 }
 
-const windowsKeys = (keys: Combination) => [modifierBits(keys, WINDOWS_BITS), keys.codes[1]]
-const macKeys = (keys: Combination) => [modifierBits(keys, MAC_BITS), keys.codes[2] ?? keys.key]
+const windowsKeys = (keys: Combination) => [modifierBits(keys, WINDOWS_BITS), keys.key.vk]
+/** The codes of macOS name places on the keyboard, and letters move with the layout: they go by what they type. */
+const macKeys = (keys: Combination) => {
+  const { keysym, mac } = keys.key
+  return [modifierBits(keys, MAC_BITS), /^[a-z]$/.test(keysym) ? keysym : mac]
+}
 
 export function helperServices(
   platform: string,

@@ -1,4 +1,4 @@
-import type { XEvent } from 'x11'
+import x11, { type XEvent } from 'x11'
 import { modifierBits } from '../combinations.ts'
 import type { GrabKeys } from '../shortcuts.ts'
 import { answer, type XServer } from './server.ts'
@@ -13,7 +13,8 @@ const ASYNC = 1
 export function xGrabKeys(server: XServer): GrabKeys {
   const { X, root, display } = server
 
-  async function keyOf(symbol: number): Promise<number | undefined> {
+  async function keyOf(keysym: string): Promise<number | undefined> {
+    const symbol = x11.keySyms[`XK_${keysym}`].code
     const { min_keycode: first, max_keycode: last } = display
     const rows = await answer<number[][]>((done) => X.GetKeyboardMapping(first, last - first + 1, done))
     const row = rows.findIndex((symbols) => symbols.includes(symbol))
@@ -37,7 +38,7 @@ export function xGrabKeys(server: XServer): GrabKeys {
 
   return async (combination, pressed) => {
     const modifiers = modifierBits(combination, BITS)
-    const key = await keyOf(combination.codes[0])
+    const key = await keyOf(combination.key.keysym)
     if (!key) return
     const stopHearing = onPress(key, modifiers, pressed)
     const release = () => {

@@ -169,6 +169,7 @@ declare module 'x11' {
   const x11: {
     createClient(done: Callback<XDisplay>): void
     eventMask: Record<string, number>
+    keySyms: Record<string, { code: number }>
   }
   export default x11
 }

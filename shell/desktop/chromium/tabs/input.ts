@@ -1,24 +1,6 @@
 import { MODIFIERS, type PageInput } from '../../../../common/browser.ts'
+import { keyNamed } from '../../combinations.ts'
 import type { Session } from '../protocol.ts'
-
-/** The engine edits and scrolls by a key's number, not by its name. */
-const KEY_CODES: Record<string, number> = {
-  Backspace: 8,
-  Tab: 9,
-  Enter: 13,
-  Escape: 27,
-  PageUp: 33,
-  PageDown: 34,
-  End: 35,
-  Home: 36,
-  ArrowLeft: 37,
-  ArrowUp: 38,
-  ArrowRight: 39,
-  ArrowDown: 40,
-  Insert: 45,
-  Delete: 46,
-  ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, 112 + index])),
-}
 
 /** Many a field for amounts or dates takes only the keys with certain numbers. */
 const SIGNS: [signs: string, code: string, number: number][] = [
@@ -64,15 +46,12 @@ async function pressKey(session: Session, key: string, modifiers = 0): Promise<v
   await session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' })
 }
 
-/** Where the key lies on a keyboard, as far as its name tells. */
+/** Where the key lies on a keyboard, as far as its name tells. The engine edits and scrolls by the number. */
 function placeOf(key: string) {
   const sign = SIGNS.find(([signs]) => signs.includes(key))
   if (sign) return { code: sign[1], windowsVirtualKeyCode: sign[2] }
-  if (Object.hasOwn(KEY_CODES, key)) return { code: key, windowsVirtualKeyCode: KEY_CODES[key] }
-  if (!/^[a-z\d]$/i.test(key)) return {}
-  const capital = key.toUpperCase()
-  return {
-    code: `${/\d/.test(key) ? 'Digit' : 'Key'}${capital}`,
-    windowsVirtualKeyCode: capital.charCodeAt(0),
-  }
+  const known = keyNamed(key.replace('Arrow', ''))
+  if (!known) return {}
+  const code = key.length > 1 ? key : `${/\d/.test(key) ? 'Digit' : 'Key'}${key.toUpperCase()}`
+  return { code, windowsVirtualKeyCode: known.vk }
 }
