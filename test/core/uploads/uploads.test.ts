@@ -155,6 +155,7 @@ test('a context pack holds documents first, tests last, and nothing secret', asy
     'huge.txt': 'x'.repeat(1_500_001),
     'null.txt': 'a\0b',
     '.env': 'KEY=1',
+    'prod.env': 'KEY=1',
     'credentials-old/notes.md': 'hidden',
     'package-lock.json': '{}',
     'node_modules/a/index.js': 'no',
