@@ -15,12 +15,13 @@ const SURELY_TEX = String.raw`(?=[^$]*(?:${POWER}|[^\s$]\s*=\s*[^\s$]))`
 /** How no variable of a program goes on: "m$^2$", "10$\times$10", "CO$_2$", "x$_{max}$", "k$_B$T", "p$K_a$" */
 const IN_WORD = String.raw`(?=\^|\\|_[{\d]|_[a-zA-Z]\$|[a-zA-Z][_^][a-zA-Z\d]\$(?![\w({]))`
 
+/** An escaped sign opens none: of many, each would be followed to the end of the text. */
 const IN_LINE = [
-  String.raw`\$\$(?:${SURELY_TEX}${INNER}|${TIGHT})\$\$(?!\$)`,
-  String.raw`(?<![\w$])\$ (?=[^$\n]*(?:${POWER}))[^$\n]+ \$(?![\w$])`,
-  String.raw`(?<!\$)\$${IN_WORD}${TIGHT}\$(?![\\^_$])`,
+  String.raw`(?<!\\)\$\$(?:${SURELY_TEX}${INNER}|${TIGHT})\$\$(?!\$)`,
+  String.raw`(?<![\w$\\])\$ (?=[^$\n]*(?:${POWER}))[^$\n]+ \$(?![\w$])`,
+  String.raw`(?<![$\\])\$${IN_WORD}${TIGHT}\$(?![\\^_$])`,
   // "$HOME/$USER" is code, "$n$th" is not: a word goes on only behind another letter.
-  String.raw`(?<![\w$])\$${TIGHT}\$(?![\d$\{\(_])(?:(?<=[\p{L}\p{N})}\]]\$)|(?![a-zA-Z'"]))`,
+  String.raw`(?<![\w$\\])\$${TIGHT}\$(?![\d$\{\(_])(?:(?<=[\p{L}\p{N})}\]]\$)|(?![a-zA-Z'"]))`,
 ].join('|')
 
 /** A formula in a text, with its signs. */

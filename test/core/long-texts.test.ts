@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { markedPieces } from '../../common/marked-text.ts'
 import { stemOf } from '../../common/stems.ts'
+import { FORMULA } from '../../common/written/formulas.ts'
 import { pricingToCsv } from '../../core/bids/pricing.ts'
 import { withFiles } from '../../core/context/checkpoint-summary.ts'
 import { soundFormula } from '../../core/documents/formulas/formula-grammar.ts'
@@ -23,6 +24,7 @@ test.each<[what: string, piece: string, read: (text: string) => unknown]>([
   ['a cry', 'e', stemOf],
   ["a page's brackets", '\\[', readable],
   ['dashes on one line', '- ', (text) => withFiles(noSummary, text)],
+  ['escaped signs of money', '\\$', (text) => text.match(new RegExp(FORMULA, 'gu'))],
   ['a text that begins like a formula', 'a', (text) => soundFormula(`=${text}`)],
 ])('%s hold nothing up', (_, piece, read) => {
   const text = piece.repeat(LENGTH / piece.length)
