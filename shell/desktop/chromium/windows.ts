@@ -38,7 +38,7 @@ interface Windows {
   /** Starts the engine ahead of the first window. */
   prepare(): void
   open(options: WindowOptions): Promise<DesktopWindow>
-  /** The engine's process, once it has opened a window. */
+  /** The engine's process, once it has started. */
   pid(): number | undefined
   end(): Promise<void>
 }
@@ -46,7 +46,6 @@ interface Windows {
 /** The program's windows: all of them belong to one engine, which starts with the first. */
 export function chromiumWindows(options: EngineOptions, system: WindowSystem): Windows {
   let opened = 0
-  let pid: number | undefined
   let uninstall: (() => Promise<unknown>) | undefined
   // The window system matches each new window with its page by their order.
   const oneByOne = new Limiter(1)
@@ -71,8 +70,7 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
 
   async function openPage(wanted: WindowOptions, changed: () => void): Promise<OpenedPage> {
     const { origin, minimum, floating } = wanted
-    const { connection, process: running } = await engine.running(start)
-    pid = running.pid
+    const { connection } = await engine.running(start)
     const page = `${origin}${EMPTY_PAGE}#${++opened}`
     const launch = async () => {
       // In a window of the installed app the engine always draws its buttons.
@@ -94,7 +92,7 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
   return {
     prepare: () => void engine.running(start).catch(() => {}),
     open: (options) => AppWindow.open(options, openPage),
-    pid: () => pid,
+    pid: () => engine.current?.process.pid,
     async end() {
       // Elsewhere the system's menus belong to the window, and only the engine knows all places of its icons. One of
       // them that outlived the program would open a page that cannot be reached.
