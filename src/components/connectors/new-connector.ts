@@ -27,14 +27,16 @@ function argumentList(text: string): string[] | undefined {
   } catch {}
 }
 
-const NEEDS_QUOTES = /\s|^$|^\[|^[^"']*(["']).*\1$/
+const isReadAs = (text: string, args: string[]) =>
+  JSON.stringify(splitConnectorArgs(text)) === JSON.stringify(args)
 const quoted = (arg: string) => (arg.includes('"') ? `'${arg}'` : `"${arg}"`)
 
 /** Arguments as people type them, or as a list where their own quotes would tear them apart. */
 export function joinConnectorArgs(args: string[], between = ' '): string {
-  const text = args.map((arg) => (NEEDS_QUOTES.test(arg) ? quoted(arg) : arg)).join(between)
-  const list = JSON.stringify(args)
-  return JSON.stringify(splitConnectorArgs(text)) === list ? text : list
+  // Behind a variable, a comma or semicolon would separate it from the next.
+  const isPlain = (arg: string) => isReadAs(arg, [arg]) && !/[,;]$/.test(arg)
+  const text = args.map((arg) => (isPlain(arg) ? arg : quoted(arg))).join(between)
+  return isReadAs(text, args) ? text : JSON.stringify(args)
 }
 
 const VARIABLE = /^([A-Za-z_][\w-]*)=(.*)$/s

@@ -69,7 +69,7 @@ test.for([
 })
 
 test('a pasted program fills the form, and comes out of it as it was', () => {
-  const env = { NOTE: 'two words', 'read-only': 'true', KEY: '' }
+  const env = { NOTE: 'two words', 'read-only': 'true', KEY: '', DB: 'host=a;user=b;' }
   const server = { command: '/opt/my notes/run', args: ['--api-key', 'YOUR_API_KEY', '--dir=my notes'], env }
   const [entry] = configuredConnectors(JSON.stringify({ notes: server }), [])
   const form = formOf(entry)
