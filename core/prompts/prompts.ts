@@ -19,16 +19,17 @@ import { platform } from './platform.ts'
 import { DEFAULT_AGENTS, STYLE } from './shared.ts'
 import { masteryBlock, tutorPromptBlock } from './tutor.ts'
 
-const PLAYBOOK_GUIDE = `After you finish a task of several steps on a PC, app, game or website, call \`save_playbook\` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details. Playbooks that may fit a request are listed with it: follow one that does what is asked. When a step has changed, find the new way and save the playbook again under the same title.`
-
-/** A private chat may save none. */
-const PRIVATE_PLAYBOOK_GUIDE =
-  'Playbooks that may fit a request are listed with it: follow one that does what is asked.'
-
-const PROMPT_LIBRARY_GUIDE =
-  'Templates are in prompt_library. Call prompt_library to search, prompt_template_use to render {{variables}} with values, and prompt_template_save to save the current chat text as a template.'
-const PRIVATE_PROMPT_LIBRARY_GUIDE =
-  'Templates are in prompt_library. Call prompt_library to search, and prompt_template_use to render {{variables}} with values.'
+/** What a chat that keeps something is told besides: a private one may save neither. */
+const PLAYBOOKS = {
+  tool: 'save_playbook',
+  use: 'Playbooks that may fit a request are listed with it: follow one that does what is asked.',
+  save: 'When a step has changed, find the new way and save the playbook again under the same title. After you finish a task of several steps on a PC, app, game or website, call `save_playbook` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details.',
+}
+const PROMPT_LIBRARY = {
+  tool: 'prompt_library',
+  use: 'Templates are in prompt_library. Call prompt_library to search, and prompt_template_use to render {{variables}} with values.',
+  save: 'Call prompt_template_save to save the current chat text as a template.',
+}
 
 type Tools = Pick<ToolDefinition, 'name'>[]
 
@@ -89,9 +90,9 @@ const MAIN_BLOCKS: Block<PromptContext>[] = [
   toolGuidance,
   instructions,
   memories,
-  playbookGuide,
+  guide('Playbooks', PLAYBOOKS),
   replyLanguage,
-  promptLibraryGuide,
+  guide('Prompt library', PROMPT_LIBRARY),
   (app, { chatId }) => (chatId && app.canvas.promptBlock(chatId)) || '',
 ]
 
@@ -117,7 +118,7 @@ const AGENT_BLOCKS: Block<AgentPromptContext>[] = [
   agentIntroduction,
   memories,
   peoplePromptBlock,
-  playbookGuide,
+  guide('Playbooks', PLAYBOOKS),
   matchingPlaybooks,
   (app, { chatLanguage }) => languagePromptBlock(app.store.settings, chatLanguage, 'words', GOAL_LANGUAGE),
   privacy,
@@ -245,14 +246,9 @@ function tutorMastery({ store, tutor }: App, { chatId, talkBegan }: QuestionCont
   return chat ? masteryBlock(tutor.forChat(chat)) : ''
 }
 
-function playbookGuide({ store }: App, { tools, chatId }: PromptContext): string {
-  if (!has(tools, 'save_playbook')) return ''
-  return `\n\n## Playbooks\n${store.leavesNoTrace(chatId) ? PRIVATE_PLAYBOOK_GUIDE : PLAYBOOK_GUIDE}`
-}
-
-function promptLibraryGuide({ store }: App, { tools, chatId }: PromptContext): string {
-  if (!has(tools, 'prompt_library')) return ''
-  return `\n\n## Prompt library\n${store.leavesNoTrace(chatId) ? PRIVATE_PROMPT_LIBRARY_GUIDE : PROMPT_LIBRARY_GUIDE}`
+function guide(heading: string, { tool, use, save }: typeof PLAYBOOKS): Block<PromptContext> {
+  return ({ store }, { tools, chatId }) =>
+    has(tools, tool) ? `\n\n## ${heading}\n${use}${store.leavesNoTrace(chatId) ? '' : ` ${save}`}` : ''
 }
 
 type Request = Pick<PromptContext, 'tools' | 'owner' | 'chatId'> & { userText: string }
