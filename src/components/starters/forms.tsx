@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { DEFAULT_CATEGORY, type Starter } from '../../../common/starters.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -6,6 +6,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, textInput } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
 import { useKeptState } from '../widgets/kept-state.ts'
+import { useEscape } from '../widgets/layers.ts'
 import { useWork } from '../widgets/work.ts'
 
 interface Closable {
@@ -18,13 +19,9 @@ function Form({
   onClose,
   children,
 }: Closable & { label: string; onSubmit(): void; children: ReactNode }) {
-  function press(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
-    event.preventDefault()
-    onClose()
-  }
+  useEscape(true, onClose)
   return (
-    <form className="card starters-form" aria-label={label} onSubmit={() => onSubmit()} onKeyDown={press}>
+    <form className="card starters-form" aria-label={label} onSubmit={() => onSubmit()}>
       {children}
     </form>
   )

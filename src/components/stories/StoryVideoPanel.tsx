@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { TARGETS, USUAL_TARGET } from '../../../common/stories/story.ts'
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -6,6 +6,7 @@ import { useComposer, useTyped } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, Switcher, textInput } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
+import { useEscape } from '../widgets/layers.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { useWork } from '../widgets/work.ts'
 import './stories.css'
@@ -40,12 +41,7 @@ export function StoryVideoPanel() {
     box.current?.focus()
   }
 
-  function closeOnEscape(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
-    event.preventDefault()
-    event.stopPropagation()
-    close()
-  }
+  useEscape(true, close)
 
   async function start() {
     const { toast } = useAppStore.getState()
@@ -59,12 +55,7 @@ export function StoryVideoPanel() {
   }
 
   return (
-    <form
-      className="stack in-box stories-panel"
-      aria-label="Story video"
-      onSubmit={start}
-      onKeyDown={closeOnEscape}
-    >
+    <form className="stack in-box stories-panel" aria-label="Story video" onSubmit={start}>
       <header>
         <div>
           <h2>Story video</h2>
