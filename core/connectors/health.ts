@@ -89,10 +89,10 @@ export async function probe(manager: McpManager, id: string, timeoutMs: number):
 
 async function examine(connection: Connection, timeoutMs: number): Promise<ProbeFindings> {
   // A moment without a network must not cost a connector its tools.
-  const list = <T>(label: string, request: (client: Client) => Promise<T>) =>
+  const list = <T>(request: (client: Client) => Promise<T>) =>
     connection
       .ask(
-        (client) => withProbeTimeout(request(client), timeoutMs, label),
+        (client) => withTimeout(request(client), timeoutMs, 'Listing the tools'),
         (loss) => loss instanceof SessionGone,
       )
       .catch((error) => Promise.reject(connection.error ?? error))
@@ -102,18 +102,14 @@ async function examine(connection: Connection, timeoutMs: number): Promise<Probe
   if (!(await withTimeout(connection.isReady(), config.connectorStart.test, 'Starting')))
     throw new Error(connection.error ?? 'not connected')
   const start = performance.now()
-  const { tools } = await list('listTools', (client) => client.listTools(undefined, fresh))
-  const count = (
-    kind: 'resources' | 'prompts',
-    label: string,
-    request: (client: Client) => Promise<object>,
-  ) =>
-    list(label, async (client) => (client.getServerCapabilities()?.[kind] ? request(client) : {})).then(
+  const { tools } = await list((client) => client.listTools(undefined, fresh))
+  const count = (kind: 'resources' | 'prompts', request: (client: Client) => Promise<object>) =>
+    list(async (client) => (client.getServerCapabilities()?.[kind] ? request(client) : {})).then(
       (answer) => (answer as Record<string, unknown[]>)[kind]?.length ?? 0,
       () => 0,
     )
-  const resourceCount = await count('resources', 'listResources', (c) => c.listResources(undefined, fresh))
-  const promptCount = await count('prompts', 'listPrompts', (c) => c.listPrompts(undefined, fresh))
+  const resourceCount = await count('resources', (c) => c.listResources(undefined, fresh))
+  const promptCount = await count('prompts', (c) => c.listPrompts(undefined, fresh))
   if (connection.status === 'connected') connection.offer(tools)
   return {
     latencyMs: Math.round(performance.now() - start),
@@ -121,16 +117,6 @@ async function examine(connection: Connection, timeoutMs: number): Promise<Probe
     resourceCount,
     promptCount,
   }
-}
-
-function withProbeTimeout<T>(operation: Promise<T>, timeoutMs: number, label: string): Promise<T> {
-  const late = Promise.withResolvers<never>()
-  const timer = setTimeout(
-    late.reject,
-    timeoutMs,
-    new Error(`${label} timeout after ${Math.round(timeoutMs / 1000)}s`),
-  )
-  return Promise.race([operation, late.promise]).finally(() => clearTimeout(timer))
 }
 
 function recordHealth(manager: McpManager, id: string, patch: McpHealthRecord): McpHealthRecord {
