@@ -43,6 +43,28 @@ export interface ConnectionInfo {
 
 export type FailureClass = 'timeout' | 'auth' | 'missing-runtime' | 'program' | 'network' | 'protocol'
 
+/** What the person is told of each. */
+export const connectorFailures: Record<FailureClass, { label: string; hint: string }> = {
+  network: { label: 'Network', hint: 'Check your internet and that the address is right, then Reconnect.' },
+  auth: { label: 'Sign-in', hint: 'Sign in again with Sign in / Reconnect.' },
+  timeout: {
+    label: 'Timeout',
+    hint: 'The server is slow or stuck. Reconnect; if it keeps timing out, remove it and add it again.',
+  },
+  protocol: {
+    label: 'Protocol',
+    hint: 'The server answered in the wrong format. Reconnect; if it keeps happening, remove it and add it again.',
+  },
+  'missing-runtime': {
+    label: 'Missing runtime',
+    hint: 'The program this connector needs is missing. Install it, then Reconnect.',
+  },
+  program: {
+    label: 'Program',
+    hint: 'It ended by itself. Below you can give it what it asks for, such as a key under Variables.',
+  },
+}
+
 /** What a successful probe found; the names are the server's own. */
 export interface ProbeFindings {
   latencyMs: number

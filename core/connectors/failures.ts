@@ -16,24 +16,8 @@ const SIGNS: [FailureClass, RegExp][] = [
   ['protocol', /json-rpc|protocol|unexpected token|invalid response|not valid json|method not found|parse/i],
 ]
 
-const DIAGNOSES: Record<FailureClass, string> = {
-  network:
-    'Network problem: the server could not be reached. Check your internet and the address, then Reconnect.',
-  auth: 'Sign-in problem: the server rejected the credentials. Sign in again with Sign in / Reconnect.',
-  timeout:
-    'Timeout: the server did not answer in time. Reconnect; if it keeps timing out, remove it and add it again.',
-  protocol:
-    'Protocol problem: the server answered in the wrong format. Reconnect; if it keeps happening, remove it and add it again.',
-  'missing-runtime':
-    'Missing runtime: the local program this connector needs is not installed. Install it, then Reconnect. See the install hint.',
-  program:
-    'Program problem: the program ended by itself. Its last words say what it lacks, such as a key; add that under Variables or Arguments.',
-}
-
 export const classifyFailure = (failure: string): FailureClass =>
   SIGNS.find(([, sign]) => sign.test(failure))?.[0] ?? 'network'
-
-export const diagnosisFor = (failureClass: FailureClass): string => DIAGNOSES[failureClass]
 
 /** The server wants the person to sign in. */
 export class SignInNeeded extends Error {}

@@ -1,5 +1,6 @@
 import type { Client, Tool } from '@modelcontextprotocol/client'
 import {
+  connectorFailures,
   DEGRADED_THRESHOLD,
   type McpHealthRecord,
   type McpProbeResult,
@@ -12,7 +13,7 @@ import { config } from '../config.ts'
 import { withoutValue } from '../store/connector-keys.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { Connection } from './connection.ts'
-import { classifyFailure, diagnosisFor, SessionGone } from './failures.ts'
+import { classifyFailure, SessionGone } from './failures.ts'
 import type { McpManager } from './mcp-manager.ts'
 
 const MAX_ERROR = 600
@@ -76,7 +77,8 @@ export async function probe(manager: McpManager, id: string, timeoutMs: number):
   } catch (error) {
     const lastError = hideSecrets(manager.app, errorText(error)).slice(0, MAX_ERROR)
     const failureClass = classifyFailure(lastError)
-    const result = { ok: false as const, id, failureClass, diagnosis: diagnosisFor(failureClass) }
+    const { label, hint } = connectorFailures[failureClass]
+    const result = { ok: false as const, id, failureClass, diagnosis: `${label}: ${hint}` }
     // Without a connection or an address there is no server to judge, and no later success would clear this.
     const isThere = connection?.hasAddress && !connection.isEnded && connection.status !== 'connecting'
     if (connection && !isThere) return result

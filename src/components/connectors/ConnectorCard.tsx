@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isDegraded, type McpStatus, offersNothing } from '../../../common/connectors.ts'
+import { connectorFailures, isDegraded, type McpStatus, offersNothing } from '../../../common/connectors.ts'
 import { countNoun, factsLine } from '../../../common/text.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
@@ -8,7 +8,7 @@ import { ScrollingText } from '../widgets/ScrollingText.tsx'
 import { useWork } from '../widgets/work.ts'
 import { askConnector, connectConnector, removeConnector } from './actions.ts'
 import { StateBadge } from './StateBadge.tsx'
-import { connectorFailures, connectorPlaces, whyNothing } from './words.ts'
+import { connectorPlaces, whyNothing } from './words.ts'
 
 interface Props {
   connector: McpStatus
