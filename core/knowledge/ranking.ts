@@ -16,13 +16,8 @@ const LENGTH_SHARE = 0.7
 const SHORT_CHUNK = 30
 /** Each further chunk of one file counts less, so that a long file leaves room for others. */
 const NEXT_OF_FILE = 0.75
-const MAKES =
-  /^\W*(?:please |can you |could you |bitte )?(?:write|draft|compose|tell me an?|translate|invent|imagine|schreib|verfass|erzähl|übersetz|écri[sv]|tradui|escrib|traduc|scrivi|напиши|переведи)/iu
-/** A word is rare in so few chunks, or in such a share of all. */
-const RARE = 5
-const RARE_SHARE = 0.01
-/** How much of a question a passage must hold. */
-const LEAST_SHARE = 0.2
+/** How much of a question a passage must hold, where that is a single word of it, and several. */
+const LEAST_SHARE = { one: 0.35, several: 0.1 }
 /** Chunks. In a smaller library every word that it holds would pass for a common one. */
 const FEW = 20
 /** Letters of a part of a word, what a part counts, and the words of a query that are taken apart. */
@@ -77,7 +72,7 @@ export async function rank(
     return score / (1 - LENGTH_SHARE + LENGTH_SHARE * length)
   }
   const many = Math.max(total, FEW)
-  const counted = { asked, weights: weightsAmong(many), holders, total: many }
+  const counted = { asked, weights: weightsAmong(many), total: many }
   const fits = unasked ? clearly(query, counted) : () => true
   const best = await pickBest(matches, fits, scoreOf, limit)
   return {
@@ -89,16 +84,11 @@ export async function rank(
 interface Counted {
   asked: Map<number, Asked>
   weights: Map<number, number>
-  holders: Map<number, number>
   total: number
 }
 
-/** One word in common is chance, unless it is rare or the whole question. */
-function clearly(query: string, { asked, weights, holders, total }: Counted) {
-  // For something new that is to be written, a word in common is chance however rare it is.
-  const isMade = MAKES.test(query)
-  // "Good morning!" is none.
-  const isQuestion = /[?？؟]/.test(query)
+/** Whether a passage holds what a question is clearly about, and not a word of it by chance. */
+function clearly(query: string, { asked, weights, total }: Counted) {
   const words = asked
     .entries()
     .filter(([, { whole }]) => !whole)
@@ -107,20 +97,18 @@ function clearly(query: string, { asked, weights, holders, total }: Counted) {
   const worthOf = ([code, { word, share }]: [number, Asked]) =>
     weights.get(code) ?? (isPaired(word) ? 0 : share * unheld)
   const all = words.reduce((sum, word) => sum + worthOf(word), 0)
-  const isRare = (code: number) => holders.get(code)! <= Math.max(RARE, total * RARE_SHARE)
   const isTelling = words.some(([, { word }]) => !isEveryday(word))
   const common = new Set([...asked].filter(([, { word }]) => isCommon(word)).map(([code]) => code))
   const forAnyOne = new Set(tokenize(wordsForAnyOne(query)).map(wordCode))
   return ({ counts }: Match): boolean => {
     const held = [...counts.keys()].filter((code) => weights.get(code))
     const worth = held.reduce((sum, code) => sum + weights.get(code)!, 0)
-    if (!isTelling || worth < all * LEAST_SHARE) return false
+    if (!isTelling) return false
     const telling = held.filter((code) => !common.has(code))
-    if (telling.length === 1 && forAnyOne.has(telling[0])) return false
-    // A part of a longer word is none of its own: "view" in "interview".
-    const isWhole = held.length === words.length && held.every((code) => !asked.get(code)!.whole)
-    if (!telling.length) return isWhole && (held.length > 1 || isQuestion)
-    return held.length > 1 || held.length === words.length || (!isMade && held.some(isRare))
+    if (telling.length > 1) return worth >= all * LEAST_SHARE.several
+    if (telling.length) return worth >= all * LEAST_SHARE.one && !forAnyOne.has(telling[0])
+    // "What happens in September?" has nothing but common words. "Good morning!" has too, and asks for nothing.
+    return held.length === words.length && /[?？؟]/.test(query)
   }
 }
 
