@@ -145,7 +145,7 @@ test("what is made for a member comes through the browser, not into the host's f
     'Made.',
   )
   await say(page, 'Make a plan')
-  const actions = await page.waitForSelector('.documents-actions')
+  const actions = await page.waitForSelector('.documents-card > .actions')
   expect(await actions!.evaluate(({ textContent }) => textContent)).toBe('DownloadHistory')
 
   const { id } = await ann.upload('rfp.txt', 'Pave it.')
