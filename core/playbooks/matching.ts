@@ -17,8 +17,6 @@ const ASKS =
 /** "3v3", "c++" and "e-mail" are words; dots and hyphens at the end are not part of one. */
 const split = tokenizer('', { joiners: String.raw`+#.\-`, shortest: 2 })
 const DROPPED = new Set(split(EVERYDAY_WORDS))
-/** What can be done with anything tells no request from another. */
-const ANY_TASK = words('launch play create add set setup new app website page')
 
 function words(...texts: (string | null)[]): Set<string> {
   const all = split(texts.join(' ')).map((word) =>
@@ -33,7 +31,7 @@ function words(...texts: (string | null)[]): Set<string> {
  * is not "Post on LinkedIn".
  */
 export function matchPlaybooks(entries: PlaybookEntry[], request: string): PlaybookEntry[] {
-  const said = words(request).difference(ANY_TASK)
+  const said = words(request)
   const [first = ''] = ASKS.test(request) ? [] : said
   const wanted = said.difference(words(WRITE))
   const least = LEAST_MATCH + Math.floor(wanted.size / WORDS_PER_CHANCE)
