@@ -59,14 +59,11 @@ const STAND_IN =
   /^(?:\[redacted\]?|\[[a-z _-]+\]|<.*|\$[{(].*|\$[A-Z_][A-Z\d_]*|\{.*|%\w+%|your\b\D*|your[-_]\D*|[*•x.…_-]*)$/i
 const TYPE =
   /^(?:str|string|text|int|integer|number|float|bool|boolean|bytes|char|varchar|any|unknown|object|void|optional|self|this|new|await|async|function|lambda|null|nil|none|undefined|true|false|yes|no|not|required|missing|invalid|incorrect|wrong|empty|expired|hidden|unset|bearer|basic)$/i
-const USUAL_VARIABLE =
-  /^(?:input|value|data|result|current|next|node|user|name|args?|env|config|settings|options|params|pw|pass|[a-z]{1,2})$/i
 const CALL_OR_ITEM = /^[\p{L}_$][\w$]*(?:(?:\??\.|::)[\p{L}_$][\w$]*)*[([<{]/u
 const MEMBER = /^[a-z_$]+(?:(?:\??\.|::)[a-z_$]+)+$/i
 /** A word written as names in programs are, and passwords hardly ever: userInput, user_input. */
 const VARIABLE = /^_*[a-z]+(?:(?:_[a-z]+)+|(?:[A-Z][a-z]+)+)$/
 const WORDS = /^\p{L}+(?:[-'’/.]\p{L}+)*$/u
-const NUMBER = /^\d+(?:[.,]\d+)*%?$/
 
 export const isSecretName = (name: string): boolean => HAS_NAME.test(name) || /^authorization$/i.test(name)
 
@@ -98,14 +95,13 @@ function isSecretText(text: string): boolean {
 }
 
 /** In code, what stands without quotes is a type, a name or a call. In settings and in prose it is the secret. */
-function isSecretWord(word: string, { head, name, before, behind }: Record<string, string>): boolean {
+function isSecretWord(word: string, { head, before, behind }: Record<string, string>): boolean {
   const value = word.replace(/^[&*?]+|[!?.:|]+$/g, '')
   if (STAND_IN.test(value) || TYPE.test(value) || IS_NAME.test(value)) return false
   if (HAS_SCHEME.test(head)) return true
   if (CALL_OR_ITEM.test(value) || MEMBER.test(value) || VARIABLE.test(value)) return false
-  const isSetting = /[^\s=]=$/.test(head) && !/\([^()\n]*$/.test(before)
-  if (isSetting) return true
+  const isInCall = /\w\([^()\n]*$/.test(before)
+  if (/[^\s=]=$/.test(head) && !isInCall) return true
   const endsHere = /^[ \t]*(?:[\n,;]|$)/.test(behind)
-  if (NUMBER.test(value)) return endsHere && !/token/i.test(name)
-  return !WORDS.test(value) || (endsHere && !USUAL_VARIABLE.test(value))
+  return !WORDS.test(value) || (endsHere && !isInCall)
 }
