@@ -5,8 +5,8 @@ import { foldedInPlace } from '../words.ts'
 const FAMILY = {
   mother: 'mother mutter madre mere mae 母 お母さん 妈妈 мать матери',
   father: 'father vater padre pere pai 父 お父さん 爸爸 отец отца отцу',
-  son: 'son ogul oglu sohn hijo fils figlio filho 息子 儿子 сын сына сыну',
-  daughter: 'daughter kizi tochter hija fille figlia filha 娘 女儿 дочь дочери дочка дочке дочку',
+  son: 'son boys ogul oglu sohn hijo fils figlio filho 息子 儿子 сын сына сыну',
+  daughter: 'daughter girls kizi tochter hija fille figlia filha 娘 女儿 дочь дочери дочка дочке дочку',
   brother: 'brother bruder hermano frere fratello irmao брат брата брату 兄 弟 哥哥 弟弟',
   sister: 'sister schwester hermana soeur sœur sorella irma сестра сестре сестру сестры 姉 妹 姐姐 妹妹',
   grandmother: 'grandmother großmutter grossmutter grand-mere babaanne anneanne 祖母 奶奶 бабушки',
@@ -18,10 +18,13 @@ const FAMILY = {
   cousin: 'cousin cousine primo prima cugino cugina いとこ',
   grandson: 'grandson enkel nieto petit-fils 孫',
   granddaughter: 'granddaughter enkelin nieta petite-fille 孫娘',
-  child: 'child kid baby eldest youngest enfant nino nina bebe',
-  sibling: 'sibling geschwisterteil',
-  parent: 'parent elternteil',
-  grandchild: 'grandchild enkelkind',
+  child:
+    'child kid baby eldest youngest enfant nino nina bebe kids children kind kinder hijos ninos enfants figli bambini дети детям детей',
+  sibling: 'sibling geschwisterteil siblings geschwister hermanos',
+  parent: 'parent elternteil parents eltern padres genitori 両親',
+  grandchild: 'grandchild enkelkind grandchildren grandkids enkelkinder nietos petits-enfants',
+  grandparent: 'grandparent grandparents großeltern grosseltern abuelos grands-parents nonni',
+  'in-law': 'in-laws schwiegereltern suegros beaux-parents suoceri',
   stepson: 'stepson stiefsohn hijastro figliastro enteado',
   stepdaughter: 'stepdaughter stieftochter hijastra figliastra enteada',
   stepmother: 'stepmother stepmom stepmum stiefmutter madrastra matrigna madrasta',
@@ -94,32 +97,20 @@ const NAMES_OF_RELATIVES = listed({
   sister: 'ablam ablamin ablama',
   partner: 'жене мужу esimin esime esimi kocam kocamin kocama',
 })
-/** "What can my kids not eat?" means each of them. */
-export const GROUPS = new Map(
-  Object.entries({
-    'kids kid child children kind kinder hijos ninos enfants figli bambini дети детям детей':
-      'son daughter stepson stepdaughter',
-    boys: 'son',
-    girls: 'daughter',
-    'parents eltern padres genitori 両親': 'mother father',
-    'grandchildren grandkids enkelkinder nietos petits-enfants': 'grandson granddaughter',
-    'grandparents großeltern abuelos grands-parents nonni': 'grandmother grandfather',
-    'siblings geschwister hermanos': 'brother sister',
-    'in-laws schwiegereltern suegros beaux-parents suoceri': 'mother-in-law father-in-law',
-  }).flatMap(([words, kinds]) => words.split(' ').map((word) => [word, kinds.split(' ')])),
-)
 const RELATION_WORDS = listed({ ...FAMILY, ...OTHERS })
 export const KINDS = new Map(
   [...RELATION_WORDS, ...NAMES_OF_RELATIVES].flatMap(([kind, words]) => words.map((word) => [word, kind])),
 )
 export const CALLED_SO = new Set([...NAMES_OF_RELATIVES.values()].flat())
 
-/** What a word that says less may stand for. */
+/** What a word that says less may stand for: "What can my kids not eat?" means each of them. */
 export const IN_GENERAL = listed({
   child: 'son daughter stepson stepdaughter',
   sibling: 'brother sister',
   parent: 'mother father',
   grandchild: 'grandson granddaughter',
+  grandparent: 'grandmother grandfather',
+  'in-law': 'mother-in-law father-in-law',
   pet: 'dog cat',
 })
 
@@ -133,7 +124,6 @@ export const ROLES = new Set('neighbour teacher doctor dentist vet landlord room
 const ENDING = /(?:'?s|es|e?n|e)$/
 /** The word for somebody in whatever form a text has it. */
 export const relationWord = (said: string): string | undefined =>
-  [said, said.replace(ENDING, '')].find((form) => KINDS.has(form) || GROUPS.has(form))
+  [said, said.replace(ENDING, '')].find((form) => KINDS.has(form))
 
-export const isRelation = (word: string): boolean =>
-  KINDS.has(foldedInPlace(word)) || GROUPS.has(foldedInPlace(word))
+export const isRelation = (word: string): boolean => KINDS.has(foldedInPlace(word))

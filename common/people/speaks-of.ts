@@ -1,6 +1,6 @@
 /** What a text calls the person's own people: "my brother", "our kids", "Grandma", 娘. */
 import type { Written } from './names.ts'
-import { CALLED_SO, GROUPS, isClose, KINDS, relationWord } from './relation-words.ts'
+import { CALLED_SO, IN_GENERAL, isClose, KINDS, relationWord } from './relation-words.ts'
 import { OUR } from './relationships.ts'
 
 const NO_WORD = /[^\p{L}\p{M}'-]+/u
@@ -23,13 +23,15 @@ export function ownRelations({ plain }: Written): Set<string> {
   const found = words.flatMap((said, at) => {
     const word = relationWord(said)
     if (!word) return []
+    const kind = KINDS.get(word)!
     const nearest = words[at - 1] ?? ''
     // "My little brother"
     const isOurs =
       words.slice(Math.max(0, at - 2), at).some((one) => IS_OUR.test(one)) ||
       (CALLED_SO.has(word) && !IS_OTHERS.test(nearest)) ||
-      (GROUPS.has(word) && IS_ARTICLE.test(nearest))
-    return isOurs ? (GROUPS.get(word) ?? [KINDS.get(word)!]) : []
+      (IN_GENERAL.has(kind) && IS_ARTICLE.test(nearest))
+    return isOurs ? kind : []
   })
-  return new Set([...found, ...Array.from(plain.matchAll(OWN_IN_HAN), ([word]) => KINDS.get(word)!)])
+  const inHan = Array.from(plain.matchAll(OWN_IN_HAN), ([word]) => KINDS.get(word)!)
+  return new Set([...found, ...inHan].flatMap((kind) => [kind, ...(IN_GENERAL.get(kind) ?? [])]))
 }

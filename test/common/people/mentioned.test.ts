@@ -44,6 +44,14 @@ test.each([
   expect(mentionedPeople(people(name), text).length > 0).toBe(isMentioned)
 })
 
+test('"My kids" are all of them, whatever they are saved as', () => {
+  const family = ['child', 'daughter', 'stepson', 'niece'].map((relationship) =>
+    profile(relationship, { relationship }),
+  )
+  for (const text of ['What can my kids not eat?', 'Was essen die Kinder?'])
+    expect(namesOf(mentionedPeople(family, text))).toEqual(['child', 'daughter', 'stepson'])
+})
+
 const WORD_NAMES = people(
   'Will',
   'May',
