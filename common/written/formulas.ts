@@ -20,8 +20,8 @@ const IN_LINE = [
   String.raw`(?<!\\)\$\$(?:${SURELY_TEX}${INNER}|${TIGHT})\$\$(?!\$)`,
   String.raw`(?<![\w$\\])\$ (?=[^$\n]*(?:${POWER}))[^$\n]+ \$(?![\w$])`,
   String.raw`(?<![$\\])\$${IN_WORD}${TIGHT}\$(?![\\^_$])`,
-  // "$HOME/$USER" is code, "$n$th" is not: a word goes on only behind another letter.
-  String.raw`(?<![\w$\\])\$${TIGHT}\$(?![\d$\{\(_])(?:(?<=[\p{L}\p{N})}\]]\$)|(?![a-zA-Z'"]))`,
+  // "$HOME/$USER" and "$dir$name" are code, "$n$th" is not: a word goes on behind a letter, not behind another word.
+  String.raw`(?<![\w$\\])\$${TIGHT}\$(?![\d$\{\(_])(?:(?<=[\p{L}\p{N})}\]]\$)(?<!\p{L}{3}\$)|(?![a-zA-Z'"]))`,
 ].join('|')
 
 /** A formula in a text, with its signs. */

@@ -25,6 +25,7 @@ test.each<[text: string, ...formulas: string[]]>([
   ['Where $ = cheap, $$ = fair, $$$ = dear: Mario $$. A star = $$'],
   ['**$$** Mario: $$–$$$, Luna: $$, about $$ a person. Sol: $-$$'],
   ['df$column1, df$column2, echo "$HOME" and "$PATH", $total{x} or $total(y)'],
+  ['ls $dir$name is code, the $ij$th one is not', 'ij'],
   ['the $i$th one, 面积$a^2$是', 'i', 'a^2'],
   ["k$_B$T, T$_c$ and E$_a$'s share", '_B', '_c', '_a'],
   ['p$K_a$ is 4.7, 2$x^2$ is not df$a_b$c', 'K_a', 'x^2'],
