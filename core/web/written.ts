@@ -9,10 +9,9 @@ export interface Article {
   publishedTime?: string | null
 }
 
-const PUBLISHED =
-  /^((article|og):published_time|date(published)?|pub-?date|publish(ed)?[-_.]?date|dc(terms)?\.(date|created|issued)(\.issued)?|parsely-pub-date|sailthru\.date|citation_(publication_|online_)?date|article_date_original)$/i
-const UPDATED =
-  /^((article|og):(modified|updated)_time|datemodified|dc(terms)?\.modified|last-modified|article_date_updated)$/i
+/** Parts of the names by which pages mark the two days. */
+const UPDATED = /modified|updated/i
+const PUBLISHED = /^(?!.*(modified|updated)).*(published|(?<!vali)date|created|issued)/i
 
 /** Times in these places belong to a page's comments, or to other pages. */
 const ELSEWHERE = 'aside, nav, footer, li, [class*="comment" i], [id*="comment" i], [class*="related" i]'
@@ -46,7 +45,7 @@ export function writtenWhen(
 /** The day as the page's own clock has it. */
 function dayOf(time?: string | null): string {
   const text = oneLine(time ?? '')
-  return dayFrom(DAY.exec(text)) || (/\d{4}/.test(text) && text.length < MAX_DATE ? text : '')
+  return dayFrom(DAY.exec(text)) || (/\b\d{4}\b/.test(text) && text.length < MAX_DATE ? text : '')
 }
 
 const dayFrom = (found: RegExpExecArray | null) =>
