@@ -38,9 +38,7 @@ export function parseDuration(value: string): number | undefined {
   } catch {}
 }
 
-export function icsDuration(ms: number): string {
-  const minutes = Math.round(Math.abs(ms) / MINUTE)
-  if (!minutes) return 'PT0S'
-  const sign = ms < 0 ? '-' : ''
-  return minutes % MINUTES_A_DAY === 0 ? `${sign}P${minutes / MINUTES_A_DAY}D` : `${sign}PT${minutes}M`
-}
+export const icsDuration = (ms: number): string =>
+  Temporal.Duration.from({ minutes: Math.round(ms / MINUTE) })
+    .round({ largestUnit: 'day' })
+    .toString()
