@@ -2,7 +2,7 @@
 import type { App } from '../../common/app.ts'
 import type { LoginRecord } from '../../common/credentials.ts'
 import { Limiter } from '../../common/limits.ts'
-import { slugOf, vaultDelete, vaultPut } from '../vaults/values.ts'
+import { freeId, slugOf, vaultDelete, vaultPut } from '../vaults/values.ts'
 
 const MAX_NAME = 60
 const MAX_SITE = 200
@@ -24,7 +24,9 @@ export function saveLogin(app: App, input: LoginInput): Promise<LoginRecord> {
     if (!label) throw new Error('Give the login a name, e.g. "Acme Instagram".')
     if (!password) throw new Error('Enter the password.')
 
-    const id = logins(app).find((login) => login.label === label)?.id ?? freeId(app, label)
+    const isTaken = (id: string) => logins(app).some((login) => login.id === id) || app.credentials?.get(id)
+    const known = logins(app).find((login) => login.label === label)
+    const id = known?.id ?? freeId(app, `LOGIN_${slugOf(label)}`, isTaken)
     const names = { username: `${id}_USERNAME`, password: `${id}_PASSWORD` }
     // The password comes last: after a failure none lies in a vault without its login.
     if (username) await vaultPut(app, names.username, username)
@@ -43,16 +45,6 @@ export function saveLogin(app: App, input: LoginInput): Promise<LoginRecord> {
     await app.credentials?.adopt(record)
     return record
   })
-}
-
-/** Many labels have one slug: of a script other than Latin nothing is left. */
-function freeId(app: App, label: string): string {
-  for (let count = 1; ; count++) {
-    const id = `LOGIN_${slugOf(label)}${count > 1 ? `_${count}` : ''}`
-    const isTaken = logins(app).some((login) => login.id === id) || app.credentials?.get(id)
-    // The other PCs keep their passwords in the same vault.
-    if (!isTaken && !app.brenvault?.has(`${id}_PASSWORD`)) return id
-  }
 }
 
 /** Deletes a login with its values. Gives whether there was one. */

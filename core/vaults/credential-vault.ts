@@ -24,9 +24,7 @@ import {
   type StoredLogin,
   storedLogin,
 } from './stored-logins.ts'
-import { hasValue, isVaultName, slugOf, vaultDelete, vaultPut } from './values.ts'
-
-const MAX_ID = 48
+import { freeId, hasValue, isVaultName, slugOf, vaultDelete, vaultPut } from './values.ts'
 
 /** `site` stands in for `url`. */
 type CredentialInput = Partial<CredentialForm> & { site?: string; owner?: string | null }
@@ -72,7 +70,8 @@ export class CredentialVault {
   add(input: CredentialInput): Promise<CredentialEntry> {
     return this.#turns.run(() => {
       const service = input.service?.trim() || GENERAL_SERVICE
-      const id = this.#freeId(`${service}_${input.label}`)
+      const stem = `CRED_${slugOf(`${service}_${input.label}`) || 'ENTRY'}`
+      const id = freeId(this.#app, stem, this.#find)
       const blank = storedLogin({ id, service, order: nextOrder(this.#logins, service) })
       return this.#change(blank, { ...input, label: input.label ?? '' })
     })
@@ -134,16 +133,6 @@ export class CredentialVault {
     const entry = publicLogin(login, isDefault)
     const isLost = entry.hasPassword && !hasValue(this.#app, login.passwordKey)
     return isLost ? { ...entry, hasPassword: false, isPasswordLost: true } : entry
-  }
-
-  #freeId(name: string): string {
-    const stem = `CRED_${slugOf(name) || 'ENTRY'}`
-    for (let count = 1; ; count++) {
-      const end = count > 1 ? `_${count}` : ''
-      const id = stem.slice(0, MAX_ID - end.length) + end
-      // The other PCs keep their passwords in the same vault, under names made in the same way.
-      if (!this.#find(id) && !this.#app.brenvault?.has(`${id}_PASSWORD`)) return id
-    }
   }
 
   /** When a value cannot be stored, the login stays as it was. */

@@ -3,6 +3,7 @@ import type { App } from '../../common/app.ts'
 import type { ValuePlace } from '../../common/credentials.ts'
 
 const MAX_SLUG = 40
+const MAX_ID = 48
 
 export const isVaultName = (name: string): boolean => /^[A-Z][A-Z0-9_]{1,63}$/.test(name)
 
@@ -13,6 +14,16 @@ export const slugOf = (text: string): string =>
     .replace(/[^A-Z0-9]+/g, '_')
     .replace(/^_|_$/g, '')
     .slice(0, MAX_SLUG)
+
+/** Many names have one slug: of a script other than Latin nothing is left. */
+export function freeId({ brenvault }: App, stem: string, isTaken: (id: string) => unknown): string {
+  for (let count = 1; ; count++) {
+    const end = count > 1 ? `_${count}` : ''
+    const id = stem.slice(0, MAX_ID - end.length) + end
+    // The other PCs keep their passwords in the same vault, under names made in the same way.
+    if (!isTaken(id) && !brenvault?.has(`${id}_PASSWORD`)) return id
+  }
+}
 
 export const slotOf = (name: string) => `vault:${name}`
 
