@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { FileIndexEntry } from '../../common/file-index.ts'
 import { hasShape, is, type TypeOf } from '../../common/shape.ts'
-import { folded } from '../../common/words.ts'
 import { dataFile } from '../store/data-file.ts'
 import { readLongRecord, writeLongFile } from '../store/long-file.ts'
 import type { Store } from '../store/store.ts'
@@ -26,18 +25,11 @@ type SavedIndex = Omit<TypeOf<typeof SAVED>, 'entries'> & { entries?: FileIndexE
 export async function readIndex(store: Store): Promise<SavedIndex> {
   const { head, entries } = await readLongRecord<FileIndexEntry>(join(store.dir, NAME), ENTRY)
   const known = hasShape(SAVED, head) ? head : undefined
-  if (known && entries) return { ...known, entries: entries.map(asSearched) }
+  if (known && entries) return { ...known, entries }
   // The file may only be laid out in another way.
   const whole = dataFile<SavedIndex | null>(store, NAME, SAVED, () => null).read()
-  if (whole)
-    return { ...whole, entries: whole.entries?.filter((entry) => hasShape(ENTRY, entry)).map(asSearched) }
+  if (whole) return { ...whole, entries: whole.entries?.filter((entry) => hasShape(ENTRY, entry)) }
   return { excludes: known?.excludes }
-}
-
-/** Older lists keep accents, which nobody has to type. */
-function asSearched(entry: FileIndexEntry): FileIndexEntry {
-  entry.lower = folded(entry.lower)
-  return entry
 }
 
 export const writeIndex = (store: Store, { entries = [], ...head }: SavedIndex): Promise<void> =>
