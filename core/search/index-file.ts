@@ -49,19 +49,18 @@ export async function noteDeletion(store: Store): Promise<void> {
   await utimes(indexPath(store), 0, 0).catch(() => {})
 }
 
-/** An index that an older version has saved has no terms. */
 export async function readIndex(
   store: Store,
-): Promise<{ sources: IndexedSource[]; terms?: PackedTerms } | undefined> {
+): Promise<{ sources: IndexedSource[]; terms: PackedTerms } | undefined> {
   const file = await readLongRecord<IndexedSource | SavedTerms>(indexPath(store), is.either(SOURCE, TERMS))
-  if (file.head?.version !== SEARCH_VERSION || !file.entries) return
+  if (file.head?.version !== SEARCH_VERSION || !file.head.hasTerms || !file.entries) return
   const sources: IndexedSource[] = []
   const terms = new PackedTerms()
   for (const record of file.entries) {
     if ('steps' in record) terms.add({ ...record, steps: Buffer.from(record.steps, 'base64') })
     else sources.push(record)
   }
-  return { sources, terms: file.head.hasTerms ? terms : undefined }
+  return { sources, terms }
 }
 
 export function writeIndex(
