@@ -1,6 +1,7 @@
 /** The register of the organisation's apps. It is kept by hand in the settings; Cloudflare adds what it knows. */
 import type { App } from '../../common/app.ts'
 import type { OrgApp } from '../../common/app-links.ts'
+import { safeJson } from '../../common/json.ts'
 
 const BLANK: Omit<OrgApp, 'id' | 'name'> = {
   org: '',
@@ -69,9 +70,7 @@ async function ask<Item>(app: App, path: string, signal: AbortSignal): Promise<A
   const tool = app.tools.forMain().find(({ name }) => name === 'cloudflare_api')
   if (!tool) throw new Error('The Cloudflare tool is not available.')
   const text = String(await tool.run({ method: 'GET', path }, { app, signal, progress() {} }))
-  try {
-    return JSON.parse(text.slice(text.indexOf('{')))
-  } catch {
-    throw new Error(`Cloudflare's answer could not be read (${text.split('\n', 1)}).`)
-  }
+  const answer = safeJson<Answer<Item> | null>(text, null)
+  if (!answer) throw new Error(`Cloudflare's answer could not be read (${text.split('\n', 1)}).`)
+  return answer
 }

@@ -1,4 +1,5 @@
 import { errorText } from '../../common/errors.ts'
+import { safeJson } from '../../common/json.ts'
 import type { CompletionResult, ProviderName, Shortfall, Usage } from '../../common/models/models.ts'
 import { recordOf } from '../../common/records.ts'
 import { isUrgent } from '../system/background.ts'
@@ -71,7 +72,7 @@ class StreamedAnswer {
 
   take({ event, data }: AnswerEvent): void {
     if (data === '[DONE]') this.closed = true
-    const chunk = this.closed ? undefined : typeof data === 'string' ? parse(data) : data
+    const chunk = this.closed ? undefined : safeJson<any>(data, null)
     if (chunk?.usage) this.usage = normalizeUsage(chunk.usage, chunk)
     if (chunk?.timings?.prompt_n)
       this.reading = { readAnew: chunk.timings.prompt_n, readMs: chunk.timings.prompt_ms }
@@ -149,10 +150,4 @@ function shortfallOf({
   if (finishReason === 'length') return 'length'
   if (finishReason === 'content_filter') return 'filter'
   if (!content.trim() && !toolCalls.length) return 'empty'
-}
-
-function parse(data: string): any {
-  try {
-    return JSON.parse(data)
-  } catch {}
 }

@@ -1,3 +1,4 @@
+import { safeJson } from '../../common/json.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 
 type ToolCall = CompletionResult['toolCalls'][number]
@@ -42,15 +43,6 @@ export class ToolCalls {
     // Bare arguments open nothing, also where every fragment bears a fresh id.
     if (!name && args) return call
     if (id && call.id) return id === call.id ? call : undefined
-    return args.startsWith('{') && isWhole(call.args) ? undefined : call
-  }
-}
-
-function isWhole(args: string): boolean {
-  try {
-    JSON.parse(args)
-    return true
-  } catch {
-    return false
+    return args.startsWith('{') && safeJson(call.args, null) ? undefined : call
   }
 }
