@@ -168,12 +168,18 @@ function dropNames(page: PageDocument): void {
     block.removeAttribute('class')
     block.removeAttribute('id')
   }
+  // Thousands of blocks may lie in one chapter.
+  const lengths = new Map<PageElement, number>()
+  const lengthIn = (element: PageElement) =>
+    lengths.getOrInsertComputed(element, () => element.textContent.length)
   for (const code of [...page.querySelectorAll('pre')]) {
-    const isBox = (element: PageElement) =>
-      /^(DIV|FIGURE)$/.test(element.nodeName) &&
-      element.textContent.length < 2 * code.textContent.length + CAPTION
     if (code.closest('[class*="comment" i]')) continue
-    while (isBox(code.parentElement!)) code.parentElement!.replaceWith(...code.parentElement!.childNodes)
+    const most = 2 * code.textContent.length + CAPTION
+    for (;;) {
+      const box = code.parentElement!
+      if (!/^(DIV|FIGURE)$/.test(box.nodeName) || lengthIn(box) >= most) break
+      box.replaceWith(...box.childNodes)
+    }
   }
 }
 
