@@ -138,6 +138,13 @@ test('a price that a page marks in its head comes before those of its neighbours
   expect(text).toMatch(/^Price: 17.00 EUR\n/)
 })
 
+test('a page that calls itself a collection has all that it lists', () => {
+  const told = '<script type="application/ld+json">{"@type": "CollectionPage"}</script>'
+  const shelf = '<li><a href="/lamp">Lamp</a> 49 EUR</li>'.repeat(30)
+  const { text } = read(`<body>${told}<ul>${shelf}</ul><div><p>${TEXT.repeat(20)}</p></div></body>`)
+  expect(text.match(/49 EUR/g)).toHaveLength(30)
+})
+
 test('a short post is read although the form below it is longer', () => {
   const form = `<form><p>${'Write what you think of it, and please be kind. '.repeat(8)}</p></form>`
   const post = '<div class=post><h2>Rain</h2><p>It rained all day.</p></div>'
