@@ -6,8 +6,8 @@ import { type HeadlessSpec, SpecError } from './spec.ts'
 /** What the caller has read from files and variables, by slot. */
 export type SecretValues = Record<string, string>
 
-/** Saves the spec's secrets, all or none, and names the slots that it saved. */
-export async function applySecrets(app: App, spec: HeadlessSpec, values: SecretValues): Promise<string[]> {
+/** Saves the spec's secrets, all or none. */
+export async function applySecrets(app: App, spec: HeadlessSpec, values: SecretValues): Promise<void> {
   const { store } = app
   const found = new Map<string, string>()
   for (const [name, { file, env, brenvault, overwrite }] of Object.entries(spec.secrets)) {
@@ -19,10 +19,9 @@ export async function applySecrets(app: App, spec: HeadlessSpec, values: SecretV
     assertSendable(slot, value)
     found.set(slot, value)
   }
-  if (!found.size) return []
+  if (!found.size) return
 
   for (const [slot, value] of found) store.setSecret(slot, value)
   forgetAccounts(app)
   app.events.emit('secrets', store.secretsPresent())
-  return [...found.keys()]
 }

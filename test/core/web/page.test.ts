@@ -141,7 +141,9 @@ test('a price that a page marks in its head comes before those of its neighbours
 test('a page that calls itself a collection has all that it lists', () => {
   const told = '<script type="application/ld+json">{"@type": "CollectionPage"}</script>'
   const shelf = '<li><a href="/lamp">Lamp</a> 49 EUR</li>'.repeat(30)
-  const { text } = read(`<body>${told}<ul>${shelf}</ul><div><p>${TEXT.repeat(20)}</p></div></body>`)
+  const { text } = read(
+    `<body>${told}<main><ul>${shelf}</ul><div>${`<p>${TEXT.repeat(5)}</p>`.repeat(5)}</div></main></body>`,
+  )
   expect(text.match(/49 EUR/g)).toHaveLength(30)
 })
 
