@@ -10,7 +10,7 @@ import { useWork } from '../widgets/work.ts'
 import { formatScheduleTime } from './times.ts'
 
 const scheduleWords =
-  /every (other |second )?(week|(mon|tues|wednes|thurs|fri|satur|sun)?day)|tomorrow|monthly|(in|every) \d+ (minute|hour|day|week)/i
+  /every (other |second )?(week|(mon|tues|wednes|thurs|fri|satur|sun)?day)|tomorrow|monthly|\b(in|every) \d+ (minute|hour|day|week)/i
 const TITLE_LENGTH = 80
 
 /** Makes a schedule of what is typed, when that names a time. What is typed in a private chat is stored nowhere. */
