@@ -85,7 +85,6 @@ function readingOf({ texts, signs, unit }: ColumnFacts, style: NumberStyle): Col
   if (!texts.length) return TEXT
   if (texts.every((text) => isYes(text) !== undefined)) return yesOrNo()
   if (signs.length) return numbers(texts, signs, unit, style)
-  if (unit) return TEXT
   if (texts.every((text) => readTime(text) !== undefined)) return { type: 'time', read: in24Hours }
   return days(texts, style) ?? TEXT
 }
