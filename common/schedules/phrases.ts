@@ -20,6 +20,7 @@ const DAY = `${NAME}(?:days?)?`
 /** "monday and thursday", "mon to fri", "monday, every friday" */
 const DAYS = `${DAY}(?:(?:[ ,&–-]|and|or|to|through|every|on)+${DAY})*\\b`
 const UNITS: Record<string, number> = { minute: 1, hour: 60, day: 1440, week: 10_080 }
+const WORKING_DAYS = '(?:week|work|working) ?days?\\b'
 const WEEKEND = [0, 6]
 /** "The monthly report" only says what it is about, unless nothing else names a time. */
 const OF_A_THING = '\\b(?:the|my|our) '
@@ -48,18 +49,27 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
     ([, count = '2', days], reading) => everyFewWeeks(Number(count), days, reading),
   ],
   [
-    /every \d+ ?weekdays?\b/,
+    new RegExp(`every \\d+ ?${WORKING_DAYS}`),
     () => {
       throw new Error('No schedule can skip working days. Name the days, as in "every Monday and Thursday".')
     },
   ],
-  [/every (\d+) ?(minute|hour|day|week)/, ([, count, unit], reading) => steps(Number(count), unit, reading)],
   [
-    /(?:^|every |on )weekdays?\b/,
+    /every (?:(\d+) ?|(?=minute|hour))(minute|hour|day|week)/,
+    ([, count = '1', unit], reading) => steps(Number(count), unit, reading),
+  ],
+  [
+    new RegExp(`(?:^|every |on )${WORKING_DAYS}`),
     (_, { time }) => [`Weekdays at ${time}`, { kind: 'weekdays', time, weekdays: MONDAY_TO_FRIDAY }],
   ],
-  [/every weekend/, (_, { time }) => [`Weekends at ${time}`, { kind: 'weekly', time, weekdays: WEEKEND }]],
-  [new RegExp(`(?:every|weekly)(?: on)? (${DAYS})`), ([, days], { time }) => weekly(days, time)],
+  [
+    /every weekend|\bweekends\b/,
+    (_, { time }) => [`Weekends at ${time}`, { kind: 'weekly', time, weekdays: WEEKEND }],
+  ],
+  [
+    new RegExp(`(?:(?:every|weekly|week)(?: on)? |\\b(?=${NAME}days))(${DAYS})`),
+    ([, days], { time }) => weekly(days, time),
+  ],
   [/every week\b/, (_, { time, today }) => weekly(WEEKDAYS[today], time)],
   [
     new RegExp(`every (?:single )?(?:day|${PART_OF_DAY})\\b|^daily\\b|\\bdaily(?= at\\b|$)`),
@@ -166,6 +176,7 @@ function monthly(phrase: string, time: string): Found {
 /** "Every other Tuesday", "fortnightly" and "every three days", as "every 2 tuesday", "every 2 weeks", "every 3 days". */
 const stepsInFigures = (text: string) =>
   text
+    .replace(/\beach\b/g, 'every')
     .replace(new RegExp(`(?<!${OF_A_THING})${FORTNIGHTLY.source}`), 'every 2 weeks')
     .replace(/\bevery (?:other|second|2nd)\b/, 'every 2')
     .replace(COUNT_IN_WORDS, (_, name: string) => `every ${NUMBERS.indexOf(name) + 1}`)

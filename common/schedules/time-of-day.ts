@@ -15,18 +15,19 @@ const NIGHT = /\bnight\b/
 /** Few plans are made for an hour before this one. */
 const EARLIEST = 6
 
-/** "7 P.M.", "7.30pm", "19:30", "19:30:00" */
-const WRITTEN = /\b(\d{1,2})(?:[:.](\d{2}))?(?::\d{2})?(?: ?([ap])\.? ?m\b\.?|\b(?<=:\d{2}))/
+/** "7 P.M.", "7.30pm", "19:30", "19:30:00", "at 8", but not "at 3 shops" */
+const CLEAR =
+  /\b(\d{1,2})(?:[:.](\d{2}))?(?::\d{2})?(?: ?([ap])\.? ?m\b\.?|\b(?<=:\d{2}|(?<!\blook )\bat \d{1,2}(?![.:%]\d| \w+s\b)))/
 /** "Every day at 8", but not "look at 3 sites". */
 const BARE = /(?<!\blook )\bat (\d{1,2})\b(?![.:%]\d)/
 
 /** "The 9:30 standup", "my 3pm call" */
 const TIME_OF_A_THING = /\b(?:the|my|our) \d{1,2}(?:[:.]\d{2}| ?[ap]\.? ?m\b)/g
 
-/** A bare number may count something, and "the 10am call tomorrow at 8" is told of at eight. */
+/** Of "tomorrow at 8 remind me that the train leaves at 10:15" and "the 10am call tomorrow at 8" eight is meant. */
 function firstTime(text: string): RegExpExecArray | null {
   const others = text.replace(TIME_OF_A_THING, '')
-  return WRITTEN.exec(others) ?? BARE.exec(others) ?? WRITTEN.exec(text)
+  return CLEAR.exec(others) ?? BARE.exec(others) ?? CLEAR.exec(text)
 }
 
 /** The time that a text names, as `HH:MM`; the text is in lower case. */
