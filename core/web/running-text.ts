@@ -39,9 +39,11 @@ const MOST = 0.7
 const ALL = 0.95
 /** From so many parts on, what nearly each of them has beside it belongs to it. */
 const MIN_PARTS = 3
-/** A shorter find may be a notice. It is one when the page has so many times as much to say. */
 const SHORT = 1000
 const MUCH_MORE = 2
+
+/** Whether what was found is a notice: it is short, and the page has much more to say. */
+export const isNotice = (found: number, said = 0): boolean => found < SHORT && said > found * MUCH_MORE
 
 interface Block {
   element: PageElement
@@ -72,7 +74,7 @@ export function findFullText(document: PageDocument, found: PageElement): PageEl
   const isPart = shareIn(known, running) < PART
   const isHeld = hasAll(said, found)
   const isOther = isPart && !isArticle && describes(document, said)
-  const isShort = known.length < SHORT && said.length > known.length * MUCH_MORE
+  const isShort = isNotice(known.length, said.length)
   if (!(isPart && isHeld) && !isOther && !isShort) return
 
   dropFrame(holder, beside, held, known)

@@ -11,7 +11,7 @@ import { linkedData } from '../linked-data.ts'
 import { markdownConverter, UNREAD } from '../markdown.ts'
 import { priceOf } from '../price.ts'
 import { lostOf, recipeOf } from '../recipe.ts'
-import { dropAround, findFullText, linkedIn } from '../running-text.ts'
+import { dropAround, findFullText, isNotice, linkedIn } from '../running-text.ts'
 import { findShortPosts } from '../short-posts.ts'
 import { type Article, writtenWhen } from '../written.ts'
 
@@ -22,9 +22,6 @@ const MAIN = 'main, article, #content, .content'
 /** Characters below which an article counts as none. */
 const MIN_ARTICLE = 300
 const MIN_TEXT = 200
-/** A shorter article may be a notice. It is one when the page's main area holds so many times as much. */
-const SURE_ARTICLE = 1000
-const MUCH_MORE = 2
 /** Characters, and for each one that was found: teasers of other articles may look like the article, too. */
 const LOST = { least: 100, share: 1 / 10 }
 /** Of a thread: the rest are names, dates and buttons. */
@@ -219,8 +216,7 @@ function parentOfBoth(one: PageElement, other: PageElement): PageElement | null 
 function mainText(document: PageDocument, article: Article | undefined): PageElement {
   const [main] = byLength(document.querySelectorAll(MAIN))
   const length = lengthOf(article?.content)
-  const isNotice = length < SURE_ARTICLE && main?.length > length * MUCH_MORE
-  const found = length > MIN_TEXT && !isNotice && article?.content
+  const found = length > MIN_TEXT && !isNotice(length, main?.length) && article?.content
   const text =
     (found && (findThread(document, found) ?? findShortPosts(document, found) ?? found)) ||
     main?.element ||
