@@ -77,7 +77,7 @@ export const timesInFigures = (text: string): string =>
     })
     .replace(HOUR_IN_WORDS, (_, name: string) => `at ${NUMBERS.indexOf(name) + 1}`)
     .replace(/\b(?:at )?(?:noon|midday)\b/g, 'at 12:00')
-    .replace(/\b(?:at )?midnight\b/g, 'at 24:00')
+    .replace(/\b(?:at )?(?:12(?::00)? )?midnight\b/g, 'at 24:00')
 
 export function withoutTime(text: string): string {
   const [said] = firstTime(text) ?? []

@@ -61,6 +61,7 @@ test.each([
     ['every night at 2 back up my notes', 'Daily at 02:00', daily('02:00')],
     ['daily standup at 9:30', 'Daily at 09:30', daily('09:30')],
     ['Top 3 stories every day at 12 am', 'Daily at 00:00', daily('00:00')],
+    ['every day at 12 midnight', 'Daily at 00:00', daily('00:00')],
     ['monthly at 10am on the 3rd', 'Monthly on day 3 at 10:00', monthly(3, '10:00')],
     ['monthly news with 5 points', 'Monthly on day 1 at 09:00', monthly(1)],
     ['send me the monthly report', 'Monthly on day 1 at 09:00', monthly(1)],
