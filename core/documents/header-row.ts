@@ -24,10 +24,13 @@ export function headerAt(rows: Fields[]): number {
   const counts = rows.map(
     (fields) => textsIn(fields).length + (!fields[0]?.trim() && fields[1]?.trim() ? 1 : 0),
   )
-  const [usual = 0] = counts.toSorted((a, b) => b - a).slice(Math.max(1, rows.length / ODD_ONES))
-  const isFull = (count: number) => count >= Math.max(2, MOST * usual)
+  // In a bank statement each entry leaves some columns empty.
+  const widths = rows.map((fields) => fields.findLastIndex((field) => field?.trim()) + 1)
+  const [usual = 0] = widths.toSorted((a, b) => b - a).slice(Math.max(1, rows.length / ODD_ONES))
+  // Only of a table of two columns they are as many as in a fact such as "Account: 123".
+  const isFull = (count: number) => count >= Math.max(2, Math.min(3, usual), MOST * usual)
   // A text alone may head a group.
-  const nextTo = (row: number) => counts.find((count, i) => i > row && count > 1) ?? counts[row]
+  const nextTo = (row: number) => widths.find((_, i) => i > row && counts[i] > 1) ?? counts[row]
   const isStart = (row: number) => isFull(counts[row]) && isFull(nextTo(row)) && mayBeHeader(rows[row])
   let most = 0
   for (const [row, count] of counts.entries()) {
