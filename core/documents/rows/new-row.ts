@@ -7,11 +7,14 @@ import { type Cell, cellText, colIndex, colName } from '../../../common/document
 import { asText, cutLine, oneLine } from '../../../common/text.ts'
 import { normCell, refuse } from '../model.ts'
 import type { Range } from '../patch/cells.ts'
+import { columnsOfList } from './row-cells.ts'
 import { checkColumns, isGiven, type NewEntry, startsOf, suits } from './row-columns.ts'
 import {
   isEmptyRow,
   isFilled,
   isFree,
+  isText,
+  isTotal,
   type List,
   listsOf,
   type SheetRows,
@@ -37,8 +40,9 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
   const named = wish == null ? undefined : rowNamed(sheet, wish)
   const offset = isGiven(given[0]) ? startFor(sheet, given, named) : 0
   const columns = [...given.keys()].filter((col) => isGiven(given[col])).map((col) => col + offset)
-  const entry: NewEntry = { given, offset, columns }
-  const lists = listsOf(sheet, columns)
+  const used = columns.filter((col) => sheet.rows.some((cells) => isFilled(cells?.[col])))
+  const entry: NewEntry = { given, offset, columns, used }
+  const lists = listsOf(sheet, used)
   const end = sheet.rows.length
   const [summed] = given.flatMap(
     (value, i) => summedAbove(sheet, normCell(value).f ?? '', { row: end, col: i + offset }) ?? [],
@@ -66,7 +70,7 @@ interface Place {
 function placeBeside(sheet: SheetRows, lists: List[], entry: NewEntry, at: number): Place {
   const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
   if (!list) return { at }
-  const end = endOf(sheet, list, entry.columns)
+  const end = endOf(sheet, list, entry.used)
   return end.at === at ? end : { at }
 }
 
@@ -75,15 +79,22 @@ function placeInList(sheet: SheetRows, lists: List[], entry: NewEntry): Place {
   const [list, another] = suited.length ? suited : lists
   if (another) refuse(severalLists(sheet, suited.length ? suited : lists, entry.columns[0]))
   if (!list) return { at: sheet.rows.findLastIndex((cells) => !isEmptyRow(cells)) + 1 }
-  return endOf(sheet, list, entry.columns)
+  return endOf(sheet, list, entry.used)
 }
 
 /** Below the last entry. Several empty rows are those of a form; a single one is the gap above a total, and stays. */
-function endOf({ rows }: SheetRows, { first, last }: List, columns: number[]): Place {
+function endOf(sheet: SheetRows, { first, last }: List, columns: number[]): Place {
+  const { rows } = sheet
   let at = last + 1
   while (at > first && isFree(rows, at - 1, columns)) at--
   const end = Math.max(last, rows.findLastIndex((cells) => !isEmptyRow(cells)) - 1)
-  return { at, isPrepared: at < end && [at, at + 1].every((row) => isFree(rows, row, columns)) }
+  const own = columnsOfList(rows, { at, columns })
+  // A total may leave the cells of the entry empty, and stand beside them.
+  const isLine = (row: number) =>
+    isFree(rows, row, columns) &&
+    !isTotal(sheet, row) &&
+    !rows[row]?.slice(own.first, own.last + 1).some(isText)
+  return { at, isPrepared: at < end && isLine(at) && isLine(at + 1) }
 }
 
 function belowTotals({ rows }: SheetRows, lists: List[], { from, to }: Range): number {

@@ -105,7 +105,10 @@ function calculatedCell(
 }
 
 /** From the given cells as far as the rows around are filled: behind an empty column another list may lie. */
-export function columnsOfList(rows: Cell[][], { at, columns }: RowPlace): { first: number; last: number } {
+export function columnsOfList(
+  rows: Cell[][],
+  { at, columns }: Pick<RowPlace, 'at' | 'columns'>,
+): { first: number; last: number } {
   const near = rows.slice(Math.max(0, at - AROUND), at + AROUND)
   const isUsed = (col: number) => near.some((cells) => isFilled(cells?.[col]))
   let [first, last] = [columns[0] ?? 0, columns.at(-1) ?? 0]

@@ -11,6 +11,8 @@ export interface NewEntry {
   given: unknown[]
   offset: number
   columns: number[]
+  /** Those of them in which the sheet has something: a note beside the new row is missing in no other. */
+  used: number[]
 }
 
 /** Models also write numbers, days and times as texts. */

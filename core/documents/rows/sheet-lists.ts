@@ -32,6 +32,7 @@ const CENT = 0.01
 
 export const isFilled = (cell?: Cell) => !!cell && (cell.f !== undefined || cell.v !== '')
 export const isNumber = (cell?: Cell) => !!cell && !cell.f && typeof cell.v === 'number'
+export const isText = (cell?: Cell) => isFilled(cell) && !cell!.f && typeof cell!.v === 'string'
 export const isEmptyRow = (cells?: Cell[]) => !cells?.some(isFilled)
 
 /** `columns` are those of a new entry. */
@@ -80,8 +81,7 @@ function takenTogether({ rows, areasOf, tables = [] }: SheetRows, totals: Set<nu
 
 /** What names the columns of the new entry has nothing but texts there. So may the entries have: then one row does. */
 function firstEntry(rows: Cell[][], { first, last }: List, columns: number[]): number {
-  const isNoText = (cell?: Cell) => isFilled(cell) && (cell!.f || typeof cell!.v !== 'string')
-  const isEntry = (cells: Cell[] = []) => columns.some((col) => isNoText(cells[col]))
+  const isEntry = (cells: Cell[] = []) => columns.some((col) => isFilled(cells[col]) && !isText(cells[col]))
   const own = rows.slice(first, last + 1)
   const entry = own.findIndex(isEntry)
   return first + (entry < 0 ? headerRow(own) + 1 : entry)
@@ -99,7 +99,7 @@ export const summedAbove = (
       )
     : undefined
 
-const isTotal = (sheet: SheetRows, row: number): boolean =>
+export const isTotal = (sheet: SheetRows, row: number): boolean =>
   (sheet.rows[row] ?? []).some(({ f }, col) => f && summedAbove(sheet, f, { row, col })) ||
   isCalledTotal(sheet.rows, row)
 
@@ -121,7 +121,7 @@ function sumAbove(rows: Cell[][], row: number, col: number): number {
 
 /** Something is missing for an entry, and there are only formulas and, on its left, a number that counts the rows. */
 export function isFree(rows: Cell[][], row: number, columns: number[]): boolean {
-  const isNext = (col: number) => rows[row][col].v === Number(rows[row - 1]?.[col]?.v) + 1
+  const isNext = (col: number) => rows[row][col].v === (Number(rows[row - 1]?.[col]?.v) || 0) + 1
   const filled = columns.filter((col) => isFilled(rows[row]?.[col]))
   return (
     filled.length < columns.length &&

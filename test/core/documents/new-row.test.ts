@@ -459,6 +459,30 @@ test.each([
     '3, between "Rent" and "Total"; C4 counts it',
     '|Gym|1',
   ],
+  [
+    'above a total that leaves its own cells empty',
+    [
+      ['Item', 'Hours', 'Rate', 'Note', 'Sum'],
+      ['Plan', 10, 80, '', '=B2*C2'],
+      ['', '', '', 'Net', '=SUM(E2:E2)'],
+      ['', '', '', 'VAT', '=E3*0.2'],
+    ],
+    { row: ['Help', 5, 60] },
+    '3, between "Plan" and "Net"; E4 counts it',
+    'Help|5|60||=B3*C3',
+  ],
+  [
+    'below entries that are calculated, also with a note beside it',
+    [
+      ['Year', 'Start', 'End'],
+      [1, 100, '=B2*1.03'],
+      [2, '=C2', '=B3*1.03'],
+      [3, '=C3', '=B4*1.03'],
+    ],
+    { row: [4, '', '', 'the last'] },
+    '5, below "3"',
+    '4|=C4|=B5*1.03|the last',
+  ],
 ])('a new row stands %s', (_, rows, op, said, line) => {
   const result = addRow(rows, op)
   expect(result.said).toBe(said)
