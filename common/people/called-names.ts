@@ -11,6 +11,10 @@ import { IS_FIRST_NAME as IS_ALSO_A_NAME, OUR, relationNamed, relationOf } from 
 const FIRST_WORD = new RegExp(`^(${OUR} )?([\\p{L}-]+),? (?=.)`, 'u')
 /** "Jonas (son, Berlin)", "Jonas (my son)", as models tell two apart */
 const ENDS_IN_RELATION = new RegExp(` \\((?:${OUR} )?([\\p{L}-]+)[^()]*\\)$`, 'u')
+/** Nobody is addressed so before the name: "Son Nguyen" and "Child Care Ltd" are names. */
+const IS_NO_TITLE = /^(?:son|daughter|child)$/
+/** Priests, nuns and nurses bear these titles, too. */
+const MAY_BE_A_JOB = /^(?:mother|father|sister|brother)$/
 const TITLE = new RegExp(`^${TITLES}(?=.)`)
 const HONORIFIC = '(?:さん|ちゃん|くん|君|様|さま|先生)'
 /** 美亜さん, "Ayşe Teyze" */
@@ -35,15 +39,18 @@ function parts(name: string) {
   const isRelated = isRelation(relation)
   const whole = isRelated ? said.slice(0, -added.length) : said
   const [first = '', ours = '', word = ''] = FIRST_WORD.exec(whole) ?? []
+  const kind = relationOf(word)
   // Friends and bosses are no title, and Tia Smith is no aunt.
-  const isKin = ours ? isRelation(word) : isFamily(relationOf(word)) && !IS_ALSO_A_NAME.test(word)
+  const isKin = ours
+    ? isRelation(word)
+    : isFamily(kind) && !IS_NO_TITLE.test(kind) && !IS_ALSO_A_NAME.test(word)
   const titled = isKin ? whole.slice(first.length) : whole
   const title = TITLE.exec(plainName(titled))?.[0] ?? ''
   const bare = titled.slice(title.length)
   // Frau Weber may be another than Dr. Weber.
   const isCertain = !title || bare.includes(' ')
   return {
-    relation: isKin ? relationOf(word) : isRelated ? relationOf(relation) : '',
+    relation: isKin && (ours || !MAY_BE_A_JOB.test(kind)) ? kind : isRelated ? relationOf(relation) : '',
     bare: isCertain ? bare : titled.split(' ').slice(-2).join(' '),
   }
 }
