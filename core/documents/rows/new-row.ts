@@ -5,6 +5,7 @@
  */
 import { type Cell, cellText, colIndex, colName } from '../../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../../common/text.ts'
+import { headerRow } from '../header-row.ts'
 import { normCell, refuse } from '../model.ts'
 import type { Range } from '../patch/cells.ts'
 import { columnsOfList } from './row-cells.ts'
@@ -76,8 +77,11 @@ function placeBeside(sheet: SheetRows, lists: List[], entry: NewEntry, at: numbe
 
 function placeInList(sheet: SheetRows, lists: List[], entry: NewEntry): Place {
   const suited = lists.filter((list) => suits(sheet, list, entry))
-  const [list, another] = suited.length ? suited : lists
-  if (another) refuse(severalLists(sheet, suited.length ? suited : lists, entry.columns[0]))
+  // Facts above the names of the columns are a list only for a row that fits them.
+  const named = lists.filter(({ first, last }) => last >= Math.max(first, headerRow(sheet.rows)))
+  const likely = [suited, named, lists].find(({ length }) => length) ?? []
+  const [list, another] = likely
+  if (another) refuse(severalLists(sheet, likely, entry.columns[0]))
   if (!list) return { at: sheet.rows.findLastIndex((cells) => !isEmptyRow(cells)) + 1 }
   return endOf(sheet, list, entry.used)
 }

@@ -6,6 +6,7 @@ import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { readsItself } from '../formulas/circles.ts'
 import { moveFormula } from '../formulas/formulas.ts'
+import { headerRow } from '../header-row.ts'
 import { refuse } from '../model.ts'
 import type { CellPlace, Range } from '../patch/cells.ts'
 import { isResultOf } from './given-results.ts'
@@ -104,12 +105,15 @@ function calculatedCell(
   return replaced && rows[at + 2]?.[col]?.f === moveFormula(replaced, 2, 0) ? below : undefined
 }
 
-/** From the given cells as far as the rows around are filled: behind an empty column another list may lie. */
+/**
+ * From the given cells as far as the rows around and the names of the columns go: behind an empty column another list may
+ * lie.
+ */
 export function columnsOfList(
   rows: Cell[][],
   { at, columns }: Pick<RowPlace, 'at' | 'columns'>,
 ): { first: number; last: number } {
-  const near = rows.slice(Math.max(0, at - AROUND), at + AROUND)
+  const near = [rows[headerRow(rows)], ...rows.slice(Math.max(0, at - AROUND), at + AROUND)]
   const isUsed = (col: number) => near.some((cells) => isFilled(cells?.[col]))
   let [first, last] = [columns[0] ?? 0, columns.at(-1) ?? 0]
   while (isUsed(first - 1)) first--

@@ -483,6 +483,19 @@ test.each([
     '5, below "3"',
     '4|=C4|=B5*1.03|the last',
   ],
+  [
+    'above the gap, and is calculated behind a column that is still empty',
+    [
+      ['Item', 'Price', 'Off', 'Sum'],
+      ['Tea', 5, '', '=B2-C2'],
+      ['Pie', 4, '', '=B3-C3'],
+      [],
+      ['', '', '', '=SUM(D2:D3)'],
+    ],
+    { row: ['Jam', 3] },
+    '4, below "Pie"; D6 counts it',
+    'Jam|3||=B4-C4',
+  ],
 ])('a new row stands %s', (_, rows, op, said, line) => {
   const result = addRow(rows, op)
   expect(result.said).toBe(said)
@@ -710,6 +723,14 @@ test('where a row may belong to several lists, or to none, its place is asked fo
   expect(() => addRow(named, { row: ['Food', 4] })).toThrow(
     '("Pay" to "Gift"), rows 6 to 7 ("Rent" to "Gas")',
   )
+  const facts = [
+    ['To', 'Ann', '', 'No', 7],
+    [],
+    ['No', 'Item', 'Qty', 'Sum'],
+    [1, 'Tea', 2, 5],
+    [2, 'Pie', 1, 4],
+  ]
+  expect(() => addRow(facts, { row: ['Jam', 'big', 3] })).toThrow('the columns of Data: A "No", B "Item"')
   // Only one of them has a sum.
   const party = [
     ['Guest', 'Diet'],
