@@ -93,7 +93,8 @@ export function isTotal(
     above.length > 0 && areEqual(number, exactSum(above))
   // The formulas of a file that no spreadsheet program has saved yet may have no results.
   if (!own.length) return saysTotal(last) && above.some(({ length }) => length)
-  if (hasSum || hasTotalWord(labelOf(last))) return own.some(isSum)
+  if (hasSum) return true
+  if (hasTotalWord(labelOf(last))) return own.some(isSum)
   const isOnlySums = own.length === textsIn(last).length && own.length < numbers.length
   // Of rows that are only numbered yet, the third has the sum of the first two.
   const isNext = ({ number, above }: (typeof own)[number]) => number === above[above.length - 1] + 1

@@ -263,7 +263,7 @@ export class TableBuilder {
 }
 
 const areNotes = (lines: Line[], columns: number) =>
-  lines.every(({ fields }) => textsIn(fields).length <= columns / 2)
+  lines.every(({ fields, hasSum }) => hasSum || textsIn(fields).length <= columns / 2)
 
 /** Some banks write the old balance below their table, behind an empty line and in fewer fields. */
 const areApart = (lines: Line[], at: number, columns: number) =>

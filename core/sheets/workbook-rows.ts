@@ -14,6 +14,8 @@ const LAST_COLUMN = 16_383
 /** Early in October 1954. A smaller number in a date's style is more likely a mistake than a day. */
 const FIRST_DAY = 20_000
 const TIME = /[hs]/i
+/** A share of a sum, or the next number, is an entry: "=MAX(A2:A9)+1". */
+const ONE_FUNCTION = /^=[A-Z]+\([^()]*\)$/i
 /** Numbers that a person would write as the file does. */
 const SHORT = /^-?(?:\d+|\d{1,9}\.\d{0,5}[1-9])$/
 
@@ -76,8 +78,9 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
       texts.set(cell.column, { text, isNumber: result.type === 'number' })
       used.add(cell.column)
     }
-    const hasSum = cells.some(({ formula = '', column: col }) =>
-      summedAbove({ areasOf }, formula, { row, col }),
+    const hasSum = cells.some(
+      ({ formula = '', column: col }) =>
+        ONE_FUNCTION.test(formula) && summedAbove({ areasOf }, formula, { row, col }),
     )
     if (texts.size) rows.push({ number: row + 1, cells: texts, hasSum })
   }

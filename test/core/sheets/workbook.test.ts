@@ -20,6 +20,21 @@ test('a workbook gives its stored results, and its total is not counted twice', 
   expect(warnings).toEqual(['Row 6 sums up the others and is not counted: Total 29.'])
 })
 
+test('nor are the average and the best below it, but a number made of those above is an entry', () => {
+  const sums = ['SUM', 'AVERAGE', 'MAX'].map((name) => row(name, `=${name}(B2:B3)`))
+  const read = (...cells: string[]) => parseSheetBuffer(workbookFile({ A: cells.join('') }), 'a.xlsx')
+  const { rows, warnings } = read(row('Month', 'Sales'), row('Jan', 5), row('Feb', 7), ...sums)
+  expect(rows).toHaveLength(2)
+  expect(warnings.join(' ')).toContain('Row 4 sums up the others and is not counted: SUM 12.')
+  const numbered = [
+    row('No', 'Who'),
+    row(1, 'Ann'),
+    row('=MAX(A$2:A2)+1', 'Ben'),
+    row('=MAX(A$2:A3)+1', 'Cem'),
+  ]
+  expect(read(...numbered).rows).toHaveLength(3)
+})
+
 test('times are read as they stand there, and empty columns and rows are none', () => {
   const bytes = workbookFile({
     Log: `${row('Day', 'From', 'Start', 'Hours')}<row r="4"><c r="B4"/></row><row r="7"><c r="A7" s="1"><v>45719</v></c><c r="B7" s="2"><v>0.3541666666666667</v></c><c r="C7" s="3"><v>45719.4375</v></c><c r="F7" s="4"><v>1.5</v></c></row>`,
