@@ -93,11 +93,16 @@ export class PeopleStore {
   takeMemory({ text, owner }: Pick<MemoryEntry, 'text' | 'owner'>, about: PersonLearned) {
     const { id, fact = text, ...input } = about
     const learned = { ...input, fact: { text: fact, source: REMEMBERED }, source: REMEMBERED }
-    const isGone = id && !this.#open({ owner }).own.some((person) => person.id === id)
-    // Whoever was forgotten meanwhile may have namesakes.
-    const saved = isGone
-      ? { person: this.create(learned, { owner }), text: '' }
-      : this.remember({ ...learned, name: id ?? input.name }, { owner })
+    const isKnown = this.#open({ owner }).own.some((person) => person.id === id)
+    let saved: Remembered
+    try {
+      // Whoever is gone by now was mostly merged into somebody of that name.
+      saved = this.remember({ ...learned, name: isKnown ? id! : input.name }, { owner })
+    } catch (error) {
+      if (!id || isKnown) throw error
+      // Several have the name of somebody who was forgotten.
+      saved = { person: this.create(learned, { owner }), text: '' }
+    }
     this.app.events.emit('people.updated', { id: saved.person?.id ?? null })
     return saved
   }

@@ -367,6 +367,12 @@ test('what a model would keep of somebody after it has read a page waits for app
     'Saved profile for Carla (landlady).',
   )
 
+  const twin = await bench.post('/api/people', { name: 'Carla' })
+  const ofTwin = bench.app.memory.create({ text: 'Carla rides', about: [{ id: twin.id, name: 'Carla' }] })
+  await bench.post(`/api/people/${twin.id}/merge`, { into: id })
+  await bench.post(`/api/memory/${ofTwin.entry.id}`, { action: 'approve' })
+  expect(bench.app.people.list({}).map(facts)).toEqual([expect.arrayContaining(['Carla rides'])])
+
   // Of two namesakes neither is meant by what was drafted about a third, who was forgotten meanwhile.
   for (const relationship of ['friend', 'teacher'])
     await bench.post('/api/people', { name: 'Carla', relationship })
