@@ -68,6 +68,8 @@ export async function onTheWay<Result>(
     return result
   } finally {
     if (way === own) endWay()
+    // What was written meanwhile is not kept yet.
+    get().setDraft(own.from, draftOf(get(), own.from))
   }
 }
 
