@@ -63,6 +63,7 @@ test('without a key the practice model shows what its greeting offers', async ()
 
   const [, reading] = /`(read .+?)`/.exec(greeting)!
   expect(await say(reading)).toContain('# Brennic AI')
+  expect(await say('list this folder')).toContain('Downloads')
 
   decision = 'deny'
   expect(await say('Write a document')).toContain('what came back')

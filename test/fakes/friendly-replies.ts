@@ -139,6 +139,13 @@ function chooseReply(call: ReceivedRequest): Answer {
   const report = swarmReport(text)
   if (report) return report
   const isOffered = (name: string) => tools.some((tool: any) => tool.function.name === name)
+  /** A tool that is not there it asks for, as real models do. */
+  const use = (name: string, args: Record<string, unknown>): Answer => {
+    if (isOffered(name)) return { tools: [{ name, args }] }
+    return isOffered(MORE_TOOLS) && !hasCalled(MORE_TOOLS)
+      ? { tools: [{ name: MORE_TOOLS, args: { name } }] }
+      : { text: 'That takes a tool which I was not given here. Are tools switched on?' }
+  }
   // Background work asks without a system prompt, and most of it reads records.
   if (messages.length === 1 && /\bJSON\b/.test(text))
     return { text: JSON.stringify({ goal: 'Trying out the practice model' }) }
@@ -146,16 +153,12 @@ function chooseReply(call: ReceivedRequest): Answer {
   // What the agents are to do is no errand.
   for (const [pattern, name, argument] of /^spawn\b/i.test(text) ? [] : ERRANDS) {
     const match = pattern.exec(text)
-    if (match && isOffered(name))
-      return { text: 'Let me see.', tools: [{ name, args: { [argument]: match[1] || '.' } }] }
+    const opening = hasCalled(MORE_TOOLS) ? '' : 'Let me see.'
+    if (match && tools.length) return { text: opening, ...use(name, { [argument]: match[1] || '.' }) }
   }
   const piece = SHOWPIECES.find(({ asked }) => asked.test(text))
-  if (!piece) return TOPICS.find(([pattern]) => pattern.test(text))?.[1] ?? GREETING
-  if (!isOffered(piece.tool))
-    return isOffered(MORE_TOOLS) && !hasCalled(MORE_TOOLS)
-      ? { tools: [{ name: MORE_TOOLS, args: { name: piece.tool } }] }
-      : { text: 'That takes a tool which I was not given here. Are tools switched on?' }
-  return { tools: [{ name: piece.tool, args: piece.args() }] }
+  if (piece) return use(piece.tool, piece.args())
+  return TOPICS.find(([pattern]) => pattern.test(text))?.[1] ?? GREETING
 }
 
 /** A step that was refused or has failed is quoted like an errand's. */
