@@ -18,6 +18,7 @@ const outOfSight = (page: Page, selector: string) =>
 
 test('neither the chats nor a control of the top bar or of the message box are pushed out of sight', async () => {
   await using bench = await start()
+  await bench.post('/api/libraries', { name: 'Offers and invoices of all our companies', paths: [bench.dir] })
   const page = await openChat(bench, await bench.post('/api/chats'))
   await press(page, 'Show schedule')
   await page.waitForSelector(named('Hide schedule'))
@@ -43,6 +44,7 @@ test('neither the chats nor a control of the top bar or of the message box are p
   await expect.poll(() => outOfSight(page, '.frame-titlebar')).toEqual([])
 
   await page.setViewport({ width: 320, height: 600 })
+  await expect.poll(() => page.$eval('.knowledge-row', (row) => row.getBoundingClientRect().right)).toBeLessThan(320)
   await press(page, 'More')
   await press(page, 'Hide schedule')
   await gone(page, '.frame-panel')
