@@ -35,7 +35,7 @@ export function maySee(record: Owned, viewer: Viewer, shared = false): boolean {
 }
 
 /** The record, or "Not found": what somebody may not see is not there for them. */
-export function visible<T extends Owned>(record: T | null | undefined, viewer: Viewer, shared = false): T {
-  if (!record || !maySee(record, viewer, shared)) throw notFound()
+export function visible<T extends Owned>(record: T | null | undefined, viewer: Viewer): T {
+  if (!record || !maySee(record, viewer)) throw notFound()
   return record
 }

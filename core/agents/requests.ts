@@ -51,8 +51,7 @@ export function requestedAgent(app: App, request: unknown, context: RequestConte
   }
 }
 
-/** With an `owner`, only that person's uploads are handed over. */
-export function fromSpec(app: App, spec: RecordOf<typeof AGENT_SPEC>, owner?: string): SpawnOptions {
+export function fromSpec(app: App, spec: RecordOf<typeof AGENT_SPEC>): SpawnOptions {
   return {
     name: spec.name ?? undefined,
     task: spec.task ?? '',
@@ -61,11 +60,11 @@ export function fromSpec(app: App, spec: RecordOf<typeof AGENT_SPEC>, owner?: st
     allow: spec.allow,
     maxSteps: spec.maxSteps,
     reasoningEffort: spec.reasoningEffort ?? undefined,
-    attachments: uploadsOf(app, spec.attachmentIds, owner),
+    attachments: uploadsOf(app, spec.attachmentIds),
   }
 }
 
-/** An id that names no upload, or somebody else's, drops out. */
+/** An id that names no upload, or with an `owner` somebody else's, drops out. */
 export function uploadsOf({ store }: App, ids: unknown[] = [], owner?: string): FileMeta[] {
   const files = ids.filter(isId).flatMap((id) => store.fileMeta(id) ?? [])
   return files.filter((file) => maySee(file, owner))

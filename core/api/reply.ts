@@ -43,14 +43,8 @@ export const fileReply = (content: FileContent) => new Content(content)
 /** What a route returns to answer with text or bytes. */
 export const rawReply = (content: RawContent) => new Content(content)
 
-export function send(
-  res: ServerResponse,
-  status: number,
-  body: unknown,
-  type = 'application/json',
-  headers: Record<string, string> = {},
-): void {
-  res.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store', ...headers })
+export function send(res: ServerResponse, status: number, body: unknown, type = 'application/json'): void {
+  res.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' })
   res.end(type === 'application/json' ? JSON.stringify(body) : body)
 }
 

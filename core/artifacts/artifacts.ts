@@ -58,8 +58,8 @@ export class Artifacts {
     return this.items.find((artifact) => artifact.id === id && maySee(artifact, viewer))
   }
 
-  async getWithContent(id: string, viewer?: Viewer): Promise<ArtifactWithContent | undefined> {
-    const artifact = this.get(id, viewer)
+  async getWithContent(id: string): Promise<ArtifactWithContent | undefined> {
+    const artifact = this.get(id)
     return artifact && (await this.#withContent(artifact))
   }
 

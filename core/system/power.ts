@@ -18,8 +18,8 @@ const ASKED: Partial<Record<NodeJS.Platform, [program: string, args: string[], s
 }
 
 /** Whether this PC is to save power: then nothing is worked out ahead. False where the system does not tell. */
-export async function savesPower(platform = process.platform): Promise<boolean> {
-  const [program, args, saves] = ASKED[platform] ?? []
+export async function savesPower(): Promise<boolean> {
+  const [program, args, saves] = ASKED[process.platform] ?? []
   if (!program) return false
   const { out } = await runProgram(program, args!, { timeoutMs: PATIENCE })
   return saves!.test(out)

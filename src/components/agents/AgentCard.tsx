@@ -39,7 +39,7 @@ export const AgentCard = memo(function AgentCard({ agent }: { agent: Agent }) {
           {plainLine(result)}
         </p>
       )}
-      {status === 'error' && <AgentFailure agent={agent} compact />}
+      {status === 'error' && <AgentFailure agent={agent} />}
       <footer className="actions">
         <ActionButton size="sm" aria-label={`Open ${name}`} onClick={() => openAgent(id)}>
           Open
@@ -90,13 +90,13 @@ function Doing({ kind, text, waiting }: LiveActivity) {
   )
 }
 
-export function AgentFailure({ agent, compact }: { agent: Agent; compact?: boolean }) {
+export function AgentFailure({ agent }: { agent: Agent }) {
   const { id, error, recovery, endedAt } = agent
   // Dismissing the card hides this one failure, not all that read alike.
   const failure = { id: `${id}:${endedAt}`, endedAt: endedAt ?? undefined }
   return (
     <RecoveryCardView
-      compact={compact}
+      compact
       errorText={error}
       recovery={recovery}
       agentId={id}

@@ -32,13 +32,13 @@ export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
     toast(said, 'ok', { action: { label: 'Undo', run: bringBack } })
   }
 
-  const action = (verb: string, variant: ButtonVariant, act: () => Promise<unknown>, done?: string) => (
+  const action = (verb: string, variant: ButtonVariant, act: () => Promise<unknown>) => (
     <ActionButton
       size="sm"
       variant={variant}
       aria-label={`${verb} ${title}`}
       disabled={!!work.busy}
-      onClick={() => work.run(verb, act, done)}
+      onClick={() => work.run(verb, act)}
     >
       {verb}
     </ActionButton>

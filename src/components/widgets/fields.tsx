@@ -89,11 +89,10 @@ interface SwitchRowProps {
   /** The switch's accessible name, where the label alone says too little. */
   name?: string
   description?: string
-  disabled?: boolean
 }
 
 /** Takes effect at once; for a choice that is sent with others, use a checkbox. */
-export function SwitchRow({ checked = false, onChange, label, name, description, disabled }: SwitchRowProps) {
+export function SwitchRow({ checked = false, onChange, label, name, description }: SwitchRowProps) {
   return (
     <label className="option">
       <span>
@@ -108,7 +107,6 @@ export function SwitchRow({ checked = false, onChange, label, name, description,
         aria-description={description}
         aria-checked={checked}
         checked={checked}
-        disabled={disabled}
         onChange={() => onChange(!checked)}
       />
     </label>

@@ -106,7 +106,7 @@ export function AgentDetail({ agent }: { agent: Agent }) {
           )}
           {error && (
             <div>
-              <AgentFailure agent={agent} compact />
+              <AgentFailure agent={agent} />
               <details className="chat-raw">
                 <summary>Raw details</summary>
                 <ScrollingText>{error}</ScrollingText>
