@@ -132,13 +132,14 @@ const LINK = /\[([^[\]]+)\]\((https?:(?:(?!\]\()[^)\s])+)\)/g
 /** Holds the place of code and of a formula, whose own marks mean nothing. */
 const PLACE = '\u0000'
 const CODE = /``[ ]?((?:[^`]|`(?!`))+?)[ ]?``|`([^`]+)`/
-const AS_IT_STANDS = new RegExp(`${CODE.source}|${FORMULA.source}`, 'gu')
+/** Behind a backslash a sign stands for itself, as in "\$5". */
+const AS_IT_STANDS = new RegExp(String.raw`${CODE.source}|${FORMULA.source}|\\([!-/:-@[-\x60{-~])`, 'gu')
 
 function inline(text: string): string {
   const spans: string[] = []
-  const marked = text.replaceAll(PLACE, '').replace(AS_IT_STANDS, (all, long, short) => {
+  const marked = text.replaceAll(PLACE, '').replace(AS_IT_STANDS, (all, long, short, sign) => {
     const code = long ?? short
-    spans.push(code === undefined ? formulaHtml(all) : `<code>${escapeHtml(code)}</code>`)
+    spans.push(sign ? escapeHtml(sign) : code ? `<code>${escapeHtml(code)}</code>` : formulaHtml(all))
     return PLACE
   })
   let placed = 0

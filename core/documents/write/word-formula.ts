@@ -15,12 +15,16 @@ export async function loadFormulas(content: unknown): Promise<void> {
 export const PLACE = '\0'
 /** Code and addresses keep their dollar signs. */
 const CODE_OR_ADDRESS = /^(?:`[^`\n]+`|\]\(\S*\))/
-const FORMULA_OR_NONE = new RegExp(`${CODE_OR_ADDRESS.source.slice(1)}|${FORMULA.source}`, 'gu')
+const FORMULA_OR_NONE = new RegExp(
+  String.raw`${CODE_OR_ADDRESS.source.slice(1)}|${FORMULA.source}|\\\$`,
+  'gu',
+)
 
 /** The text with a `PLACE` for each of its formulas, and these as Word writes them. */
 export function formulasApart(given: string): { text: string; formulas: string[] } {
   const formulas: string[] = []
   const text = given.replaceAll(PLACE, '').replace(FORMULA_OR_NONE, (signs) => {
+    if (signs === '\\$') return '$'
     const formula = CODE_OR_ADDRESS.test(signs) ? undefined : wordFormula(signs)
     if (!formula) return signs
     formulas.push(formula)

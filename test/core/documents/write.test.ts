@@ -289,7 +289,7 @@ test('words that a model marks are bold, and the marks are gone', async () => {
 
 test('a formula is one in Word, and money, code and what is no formula stay as they stand', async () => {
   const lines = [
-    '**Area:** $r^2$ and \\(a*b*c\\), for $5 and $10',
+    '**Area:** $r^2$ and \\(a*b*c\\), for \\$5 and $10',
     '$$\\begin{pmatrix}1&\\frac{a}{2}\\\\\\sqrt{3}&\\bar{x}_1\\end{pmatrix}$$',
     'Not `$x$`, $HOME/$USER, [$a$](https://a.example/$b$) or $\\frac{$. Mario ($$), Luna ($$)',
   ]

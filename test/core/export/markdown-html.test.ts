@@ -45,6 +45,11 @@ test.each([
     'Rent is **$1,200**, [food](https://a.test) **$300** and Mario ($$) or Luna ($$)',
     '<p>Rent is <strong>$1,200</strong>, <a href="https://a.test" target="_blank" rel="noreferrer">food</a> <strong>$300</strong> and Mario ($$) or Luna ($$)</p>',
   ],
+  [
+    'signs behind a backslash',
+    '\\$5 or \\$6, 2 \\* 3 \\* 4, C:\\Temp',
+    '<p>$5 or $6, 2 * 3 * 4, C:\\Temp</p>',
+  ],
   ['dividers', 'One\n---\n* * *\n- two', '<p>One</p>\n<hr>\n<hr>\n<ul>\n<li>two</li>\n</ul>'],
   ['quotes', '> a\n>b\r\nc', '<blockquote>a<br>b</blockquote>\n<p>c</p>'],
   [
