@@ -83,6 +83,15 @@ const part = (name: string, content: Element | string) =>
 
 const run = (text: string, look = '') => `<m:r>${look}<m:t xml:space="preserve">${esc(text)}</m:t></m:r>`
 
+/** Before the "2" of "CO$_2$". Word draws a box where nothing stands. */
+const NOTHING = run('\u200b')
+
+/** Behind a bracket it stands beside nothing: LibreOffice draws no bracket alone, as "(1+r)^n" has it. */
+function marked(name: string, base: Element, marks: string): string {
+  const isBracket = /^[)\]}]$/.test(base.text)
+  return (isBracket ? written(base) : '') + part(name, part('e', isBracket ? NOTHING : base) + marks)
+}
+
 const below = (base: string, under: Element) => part('limLow', part('e', base) + part('lim', under))
 const above = (base: string, over: Element) => part('limUpp', part('e', base) + part('lim', over))
 
@@ -91,8 +100,7 @@ const WRITERS: Record<string, (element: Element) => string> = {
   annotation: () => '',
   mrow: (element) => {
     const { children } = element
-    // Before the "2" of "CO$_2$". Word draws a box where nothing stands.
-    if (!children.length) return run('\u200b')
+    if (!children.length) return NOTHING
     if (!children[0]?.attributes.fence) return childrenOf(element)
     const isClosed = children.length > 1 && !!children.at(-1)!.attributes.fence
     const [first, last] = [children[0].text, isClosed ? children.at(-1)!.text : '']
@@ -121,10 +129,9 @@ const WRITERS: Record<string, (element: Element) => string> = {
   msqrt: (element) =>
     part('rad', `<m:radPr><m:degHide m:val="1"/></m:radPr><m:deg/>${part('e', childrenOf(element))}`),
   mroot: ({ children: [base, degree] }) => part('rad', part('deg', degree) + part('e', base)),
-  msup: ({ children: [base, sup] }) => part('sSup', part('e', base) + part('sup', sup)),
-  msub: ({ children: [base, sub] }) => part('sSub', part('e', base) + part('sub', sub)),
-  msubsup: ({ children: [base, sub, sup] }) =>
-    part('sSubSup', part('e', base) + part('sub', sub) + part('sup', sup)),
+  msup: ({ children: [base, sup] }) => marked('sSup', base, part('sup', sup)),
+  msub: ({ children: [base, sub] }) => marked('sSub', base, part('sub', sub)),
+  msubsup: ({ children: [base, sub, sup] }) => marked('sSubSup', base, part('sub', sub) + part('sup', sup)),
   munder: ({ children: [base, under] }) => below(written(base), under),
   munderover: ({ children: [base, under, over] }) => above(below(written(base), under), over),
   mover: ({ attributes, children: [base, over] }) => {
