@@ -12,7 +12,7 @@ const FIRST_WORD = new RegExp(`^(${OUR} )?([\\p{L}-]+),? (?=.)`, 'u')
 /** "Jonas (son, Berlin)", "Jonas (my son)", as models tell two apart */
 const ENDS_IN_RELATION = new RegExp(` \\((?:${OUR} )?([\\p{L}-]+)[^()]*\\)$`, 'u')
 /** Nobody is addressed so before the name: "Son Nguyen" and "Child Care Ltd" are names. */
-const IS_NO_TITLE = /^(?:son|daughter|child)$/
+const IS_NO_TITLE = /^(?:(?:grand)?(?:son|daughter|child|parent)|sibling|in-law)$/
 /** Priests, nuns and nurses bear these titles, too. */
 const MAY_BE_A_JOB = /^(?:mother|father|sister|brother)$/
 const TITLE = new RegExp(`^${TITLES}(?=.)`)

@@ -125,6 +125,7 @@ test.each([
   ['Father Brown', 'my father', 2],
   ['Child Care Center', 'my child', 2],
   ['Son Nguyen', 'my son', 2],
+  ['Parent Teacher Association', 'my parents', 2],
   ['Lena', 'my sister Lena', 1],
   ['Lena', "Lena (the user's sister)", 1],
   ['Bella (dog)', "Bella (the family's dog)", 1],
