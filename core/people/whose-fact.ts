@@ -39,6 +39,8 @@ export function whoseFact(people: PersonProfile[], fact: string): Whose {
     const person = name && theOneCalled(called, piece, name)
     if (!person) break
     surely.push(person)
+    // "Tom likes pizza and Rose wine" is about Tom alone.
+    if (!plainName(piece).endsWith(plainName(name))) break
   }
   // "Mark prefers tea" may be about Mark, and "Mark the bins on Friday" is not.
   const first = people.filter((person) => namesOf(person).some((one) => saidBefore(fact, one) === ''))

@@ -25,6 +25,7 @@ test.each([
   ["Tom's birthday is in May", 'Tom'],
   ['Will and Rose are allergic to nuts', 'Will', 'Rose'],
   ['Tom and his sister are vegan', 'Tom'],
+  ['Tom likes pizza and Rose wine', 'Tom'],
   ['My son Jonas is allergic to nuts', 'Jonas'],
   ["The user's colleague Jonas is allergic to nuts", 'Jonas Weber'],
   ['Grandma Rose takes blood thinners', 'Rose'],
