@@ -12,7 +12,8 @@ export interface ModelRef {
 export const modelKey = ({ provider, server = '', id }: ModelRef) => `${provider} ${server} ${id}`
 
 export type InputKind = 'text' | 'image' | 'file' | 'audio' | 'video'
-export type ReasoningEffort = 'minimal' | 'low' | 'medium' | 'high' | 'xhigh' | 'max'
+export const EFFORTS = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
+export type ReasoningEffort = (typeof EFFORTS)[number]
 
 /** The programs that serve models, as far as they can be told apart. */
 export type ServerKind = 'ollama' | 'llama-server' | 'vllm' | 'koboldcpp' | 'lm-studio'

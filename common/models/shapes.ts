@@ -1,5 +1,5 @@
 import { is, type Shape } from '../shape.ts'
-import { type ModelRef, PROVIDERS, type ReasoningEffort } from './models.ts'
+import { EFFORTS, type ModelRef, PROVIDERS, type ReasoningEffort } from './models.ts'
 
 export const MODEL_REF: Shape<ModelRef> = is.record({
   provider: is.required(is.oneOf(...PROVIDERS)),
@@ -7,4 +7,4 @@ export const MODEL_REF: Shape<ModelRef> = is.record({
   server: is.text,
 })
 
-export const EFFORT: Shape<ReasoningEffort> = is.oneOf('minimal', 'low', 'medium', 'high', 'xhigh', 'max')
+export const EFFORT: Shape<ReasoningEffort> = is.oneOf(...EFFORTS)

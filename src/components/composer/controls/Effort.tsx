@@ -1,7 +1,6 @@
-import type { ReasoningEffort } from '../../../../common/models/models.ts'
+import { EFFORTS, type ReasoningEffort } from '../../../../common/models/models.ts'
 import { answeringModel } from '../../../store/model-reach.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { EFFORTS } from '../../models/efforts.ts'
 import { useComposer } from '../state.ts'
 import { ToolSelect } from './ToolSelect.tsx'
 
