@@ -15,9 +15,12 @@ export interface Provenance {
   editOf?: string
 }
 
+/** The places that a model finds on a screenshot lie on a grid from 0 to this, across and down. */
+export const GRID = 1000
+
 export interface ScreenUnderstanding {
   summary: string
-  /** Boxes on a grid of 0 to 1000. */
+  /** Boxes on that grid. */
   items: { label: string; text: string; x: number; y: number; w: number; h: number }[]
   at: number
 }

@@ -1,6 +1,6 @@
 import { type PointerEvent, useState } from 'react'
+import { GRID } from '../../../common/files.ts'
 import { clamp } from '../../../common/numbers.ts'
-import { GRID } from '../../../common/screen.ts'
 import { extended, INK, isDrawn, LINE_WIDTH, type Point, pathOf, type Stroke, type Tool } from './strokes.ts'
 
 /** The decimals of a place, finer than a pixel. A model gets the numbers as they are. */

@@ -1,6 +1,5 @@
 /** What a model found on a screenshot: as a list beside it, and as numbers on it. */
-import type { ScreenUnderstanding } from '../../../common/files.ts'
-import { GRID } from '../../../common/screen.ts'
+import { GRID, type ScreenUnderstanding } from '../../../common/files.ts'
 import { bringIntoView } from '../widgets/in-view.ts'
 import { nameOf, type ScreenItem } from './strokes.ts'
 

@@ -1,4 +1,4 @@
-import { GRID } from '../../../common/screen.ts'
+import { GRID } from '../../../common/files.ts'
 import { post, type UploadOptions, uploadToServer } from '../../api/client.ts'
 import type { ViewedFile } from '../../store/screen-viewer.ts'
 import { useAppStore } from '../../store/store.ts'

@@ -1,7 +1,6 @@
 /** What the person draws on a picture. It is kept in fractions of the picture, so no zoom moves it. */
 import { type Annotation, MAX_ANNOTATIONS, MAX_POINTS, MIN_REGION } from '../../../common/annotations.ts'
-import type { ScreenUnderstanding } from '../../../common/files.ts'
-import { GRID } from '../../../common/screen.ts'
+import { GRID, type ScreenUnderstanding } from '../../../common/files.ts'
 
 export const annotationTools = { none: 'None', draw: 'Draw', rect: 'Rectangle', circle: 'Circle' }
 export type Tool = keyof typeof annotationTools
