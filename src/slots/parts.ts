@@ -1,6 +1,6 @@
 /**
- * What draws each kind of message part. To add one, declare the part in a file in `common/` (see
- * `MessageParts` in common/chats/messages.ts), write a component that takes `PartProps<YourPart>` and enter it:
+ * What draws each kind of message part. To add one, give the part its line in `MessageParts`
+ * (common/chats/messages.ts), write a component that takes `PartProps<YourPart>` and enter it:
  *
  *     partViews.shelf = later(() => import('../components/shelf/ShelfPart.tsx'), 'ShelfPart')
  *

@@ -7,7 +7,7 @@
  *     SliderSetting     a slider that saves when it is let go
  *     SecretField       a key that is saved and never read back
  *     changeSettings    saves any other control's change
- *     useWork           one click at a time: spinner, failure, word of success
+ *     useWork           one click at a time: spinner, failure, word of success (in widgets/)
  *
  * Anything in the window opens a tab with `setUi({ settings: true, settingsTab: 'models' })`, and with
  * `settingsSection: 'Limits'` at that section.

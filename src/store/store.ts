@@ -10,7 +10,7 @@
  *
  * **A slice** is a file here with an interface of its fields and actions, and a function that makes them; its line
  * stands below, and adds them to `AppState`. With `atStart` it says what it takes out of the whole
- * state and which list it loads. `outbox.ts` shows all of it in forty lines.
+ * state and which list it loads. `outbox.ts` shows all of it.
  *
  * **An action** is a member of its slice. When the person started it, a failure goes to the caller, who shows
  * `toast(message, 'bad')`; loads in the background go through `refresher` and never fail. Local storage
