@@ -9,7 +9,7 @@ const CODE_OR_ITALIC =
 export const LINK = /\[([^[\]]+)\]\((https?:\/\/[^\s()"\\]+)\)/
 
 /** A stretch of a text, and how a model marked it. */
-export interface MarkedPiece {
+interface MarkedPiece {
   text: string
   isBold: boolean
   isItalic: boolean

@@ -40,7 +40,7 @@ export interface Compaction {
 }
 
 /** The end of a chat that a new answer has taken the place of. */
-export interface ReplacedMessages {
+interface ReplacedMessages {
   at: number
   messages: ChatMessage[]
   /** The message that they answered, as it was before the person changed it. */

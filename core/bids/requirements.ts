@@ -108,7 +108,7 @@ async function listsIn(
 }
 
 /** Cut between lines where it can be: neither half of a requirement is one. */
-export function partsOf(text: string, length: number): string[] {
+function partsOf(text: string, length: number): string[] {
   if (text.length <= length) return [text]
   const end = text.lastIndexOf('\n', length - 1) + 1
   const at = end > length / 2 ? end : length

@@ -20,7 +20,7 @@ const DEFLATED = 8
 /** The files inside an Office file, by name. */
 export type Parts = Map<string, Buffer>
 
-export interface ZipEntry extends Omit<PackedEntry, 'packed'> {
+interface ZipEntry extends Omit<PackedEntry, 'packed'> {
   /** With slashes and from the root, whatever the writer made of it. */
   name: string
   /** Absent when the archive points at something that is no entry. */

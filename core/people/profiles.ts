@@ -17,7 +17,7 @@ import {
   timeOf,
 } from './input.ts'
 
-export const TEXT_FIELDS = ['relationship', 'org', 'role', 'notes', 'source'] as const
+const TEXT_FIELDS = ['relationship', 'org', 'role', 'notes', 'source'] as const
 
 export const inputName = (input: PersonInput): string =>
   cleanText(input.displayName || input.name, LIMITS.name)

@@ -3,7 +3,7 @@
 /** Terms that stand in one record of the file. */
 const PIECE = 200
 
-export interface TermPiece {
+interface TermPiece {
   terms: string[]
   /** Where the steps of each term end. */
   ends: number[]

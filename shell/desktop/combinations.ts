@@ -1,7 +1,7 @@
 /** Key combinations as people write them. */
 import { type Key, parseKeys } from '../../core/screen/input/keys.ts'
 
-export type Modifier = 'control' | 'alt' | 'shift' | 'super'
+type Modifier = 'control' | 'alt' | 'shift' | 'super'
 
 export interface Combination {
   /** One id for every spelling. */

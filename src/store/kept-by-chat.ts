@@ -8,7 +8,7 @@ type ByChat<Value> = Record<string, Value>
 const SAVE_DELAY = 300
 
 /** What a message box holds, by its chat's id, kept in the page's local storage over a restart. */
-export interface KeptByChat<Value> {
+interface KeptByChat<Value> {
   load(): ByChat<Value>
   /** Without a value nothing is kept for that chat any more. */
   save(chatId: string, value?: Value): void

@@ -17,7 +17,7 @@ interface ProjectsSlice {
   deleteProject(id: string): Promise<void>
 }
 
-export const NEW_PROJECT = 'new'
+const NEW_PROJECT = 'new'
 
 atStart({ load: (state) => state.refreshProjects() })
 onEvents({ 'projects.updated': (_, __, get) => void get().refreshProjects() })

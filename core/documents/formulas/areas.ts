@@ -6,7 +6,7 @@ import { CELL } from './formula-grammar.ts'
 import { inCells } from './in-cells.ts'
 
 /** A part of a sheet. Without a name it is the one that holds the formula; "jan:mar" are all from one to the other. */
-export interface Area extends Range {
+interface Area extends Range {
   sheet?: string
 }
 
