@@ -4,7 +4,6 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { FileMeta, Provenance } from '../../common/files.ts'
 import { cutEnd } from '../../common/text.ts'
-import { saveWithContent } from '../store/private-chats.ts'
 import { savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
 import type { MadeBytes } from './runner.ts'
 
@@ -35,7 +34,7 @@ export async function settleFiles(
 ): Promise<void> {
   if (chat && files.some((file) => file.private)) {
     if (!store.getChat(chat.id)) for (const { id } of files) store.privateFiles.delete(id)
-    else if (!chat.private) await saveWithContent(store, chat)
+    else if (!chat.private) await store.saveWithUploads(chat)
   }
   if (files.some((file) => !file.private)) events.emit('gallery.updated', { at: Date.now() })
 }

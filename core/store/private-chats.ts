@@ -59,11 +59,11 @@ function contentOf(store: Store, chat: Chat): Map<string, Uint8Array | string> {
 
 export async function persistPrivateChat(store: Store, id: string): Promise<Chat | undefined> {
   const chat = store.privateChats.get(id)
-  return chat && (await saveWithContent(store, chat))
+  return chat && (await saveWithUploads(store, chat))
 }
 
 /** Saves a chat together with all that only the memory holds. Nothing when it is deleted meanwhile. */
-export async function saveWithContent(store: Store, chat: Chat): Promise<Chat | undefined> {
+export async function saveWithUploads(store: Store, chat: Chat): Promise<Chat | undefined> {
   const written = new Map<string, Uint8Array | string>()
   const left = () => [...contentOf(store, chat)].filter(([path, content]) => written.get(path) !== content)
   try {

@@ -15,7 +15,7 @@ import { createChat } from './create-chat.ts'
 import type { Damage } from './damage.ts'
 import { addPrivateFile, fileMeta, filePath, type PrivateFile, saveFileMeta } from './files.ts'
 import { loadIndex } from './index-file.ts'
-import { attachToPrivateChat, dropUnsentFile, persistPrivateChat, saveWithContent } from './private-chats.ts'
+import { attachToPrivateChat, dropUnsentFile, persistPrivateChat, saveWithUploads } from './private-chats.ts'
 import { readResult, saveResult } from './results.ts'
 import { loadSecrets, lostKeys, type SecretEntry, secretsPresent, setSecret } from './secrets.ts'
 import { openSettings, saveSettings, takeKeysOutOfFile } from './settings.ts'
@@ -114,7 +114,7 @@ export class Store {
   /** Saves a private chat to the history, with its uploads and long results. */
   persistPrivateChat = this.#method(persistPrivateChat)
   /** For a saved chat that was sent an upload of its private time: saves that as well. */
-  saveWithUploads = this.#method(saveWithContent)
+  saveWithUploads = this.#method(saveWithUploads)
   bulkPatchChats = this.#method(bulkPatchChats)
   /** Takes every chat out of a folder that is being deleted. */
   unfileFolder = this.#method(unfileFolder)
