@@ -1,6 +1,4 @@
 import type { App } from '../../common/app.ts'
-import type { ApprovalRequest } from '../../common/approvals.ts'
-import type { ChatMeta } from '../../common/chats/chats.ts'
 import { notFound } from '../../common/errors.ts'
 import { isId } from '../../common/ids.ts'
 import { maySee, type Owned, ownerOf } from '../../common/owners.ts'
@@ -100,10 +98,10 @@ export function webScope(app: App, who?: WebUser) {
   const user = ownerOf(who)
   const owns = (record: Owned) => maySee(record, user)
   return {
-    chat: (meta: ChatMeta) => owns(meta),
+    chat: owns,
     chatId: (id: string) => !user || app.store.chatOwner(id) === user,
-    agent: (agent: Owned) => owns(agent),
-    approval: (request: ApprovalRequest) => owns(request),
+    agent: owns,
+    approval: owns,
     usage: (snapshot: UsageSnapshot): UsageSnapshot => {
       if (!user) return snapshot
       return {
