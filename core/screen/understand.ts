@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
 import { GRID, type ScreenUnderstanding } from '../../common/files.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
-import { isRecord, itemsOf } from '../../common/records.ts'
+import { isRecord, itemsOf, recordOf } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { jsonOf } from '../models/read-reply.ts'
@@ -66,11 +66,11 @@ async function modelThatSees(app: App) {
   throw new Error('No model that can see pictures is in reach. Choose one for chats or agents in Settings.')
 }
 
-/** Takes what it can from a model's answer: one that is no JSON is all summary. */
+/** Takes what it can from a model's answer: one in plain words is all summary, also where it quotes some JSON. */
 export function parseUnderstanding(answer: string): Omit<ScreenUnderstanding, 'at'> {
-  const read = jsonOf(answer)
-  if (!isRecord(read)) return { summary: answer.trim().slice(0, MAX_SUMMARY), items: [] }
-  const { summary, items } = read
+  const { summary, items } = recordOf(jsonOf(answer))
+  if (summary === undefined && items === undefined)
+    return { summary: answer.trim().slice(0, MAX_SUMMARY), items: [] }
   return {
     summary: typeof summary === 'string' ? summary.slice(0, MAX_SUMMARY) : '',
     items: itemsOf(items)

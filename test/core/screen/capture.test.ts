@@ -95,7 +95,7 @@ test.each([
   ['Sure! {"summary":7,"items":"none"} Anything else?', { summary: '', items: [] }],
   [' I see a mail. ', { summary: 'I see a mail.', items: [] }],
   ['42', { summary: '42', items: [] }],
-  ['[{"label":"Send"}]', { summary: '', items: [] }],
+  ['A terminal shows {"ok": true}.', { summary: 'A terminal shows {"ok": true}.', items: [] }],
   [
     '{"items":[null,{"label":0},{"label":"Send","x":1200,"y":-5,"w":"x","h":10.5}]}',
     { summary: '', items: [{ label: 'Send', text: 'Send', x: 1000, y: 0, w: 0, h: 11 }] },
