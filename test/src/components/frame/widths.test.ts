@@ -44,7 +44,9 @@ test('neither the chats nor a control of the top bar or of the message box are p
   await expect.poll(() => outOfSight(page, '.frame-titlebar')).toEqual([])
 
   await page.setViewport({ width: 320, height: 600 })
-  await expect.poll(() => page.$eval('.knowledge-row', (row) => row.getBoundingClientRect().right)).toBeLessThan(320)
+  await expect
+    .poll(() => page.$eval('.knowledge-row', (row) => row.getBoundingClientRect().right))
+    .toBeLessThan(320)
   await press(page, 'More')
   await press(page, 'Hide schedule')
   await gone(page, '.frame-panel')
