@@ -132,8 +132,8 @@ export function friendlyReply(call: ReceivedRequest): Answer {
 function chooseReply(call: ReceivedRequest): Answer {
   const { messages, tools = [] } = call.body
   const newest = messages.at(-1)
-  const hasCalled = (name: string) => messages.at(-2)?.tool_calls?.[0].function.name === name
-  if (newest.role === 'tool' && !hasCalled(MORE_TOOLS))
+  const hasAskedForTools = messages.at(-2)?.tool_calls?.[0].function.name === MORE_TOOLS
+  if (newest.role === 'tool' && !hasAskedForTools)
     return { text: closingWords(messages.at(-2), String(newest.content)) }
   const text = lastUserText(call).replace(ADDED, '')
   const report = swarmReport(text)
@@ -142,7 +142,7 @@ function chooseReply(call: ReceivedRequest): Answer {
   /** A tool that is not there it asks for, as real models do. */
   const use = (name: string, args: Record<string, unknown>): Answer => {
     if (isOffered(name)) return { tools: [{ name, args }] }
-    return isOffered(MORE_TOOLS) && !hasCalled(MORE_TOOLS)
+    return isOffered(MORE_TOOLS) && !hasAskedForTools
       ? { tools: [{ name: MORE_TOOLS, args: { name } }] }
       : { text: 'That takes a tool which I was not given here. Are tools switched on?' }
   }
@@ -153,7 +153,7 @@ function chooseReply(call: ReceivedRequest): Answer {
   // What the agents are to do is no errand.
   for (const [pattern, name, argument] of /^spawn\b/i.test(text) ? [] : ERRANDS) {
     const match = pattern.exec(text)
-    const opening = hasCalled(MORE_TOOLS) ? '' : 'Let me see.'
+    const opening = hasAskedForTools ? '' : 'Let me see.'
     if (match && tools.length) return { text: opening, ...use(name, { [argument]: match[1] || '.' }) }
   }
   const piece = SHOWPIECES.find(({ asked }) => asked.test(text))

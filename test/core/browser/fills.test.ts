@@ -48,7 +48,7 @@ async function typedInFrame(): Promise<unknown> {
 }
 
 const newChat = async (): Promise<string> => (await bench.post('/api/chats')).id
-const fill = (ref: number, more = {}): Call => ['fill_secret', { ref, vault_path: 'shop', ...more }]
+const FILL: Call = ['fill_secret', { ref: 1, vault_path: 'shop' }]
 
 test('a yes to a password holds for the page that it was asked on', async () => {
   const login = site.page(
@@ -59,7 +59,7 @@ test('a yes to a password holds for the page that it was asked on', async () => 
   const chatId = await newChat()
   const other = browserUser(bench, { agentId: 'other' })
 
-  const filled = answers(chatId, [['open', { url: login }]], [fill(1), ['open', { url: trap }]])
+  const filled = answers(chatId, [['open', { url: login }]], [FILL, ['open', { url: trap }]])
   const first = await nextCard()
   expect(first.summary).toContain('Site: 127.0.0.1')
   // Somebody else leads the tab away while the card is open.
@@ -72,7 +72,7 @@ test('a yes to a password holds for the page that it was asked on', async () => 
   // The card names the site that gets the password, also where another one lies around it.
   const frame = login.replace('127.0.0.1', 'localhost')
   const around = site.page('/around', `<iframe src="${frame}"></iframe>`)
-  const inFrame = answers(chatId, [['open', { url: around }]], [fill(1)])
+  const inFrame = answers(chatId, [['open', { url: around }]], [FILL])
   const card = await nextCard()
   expect(card.summary).toContain('Site: localhost')
   bench.app.approvals.resolve(card.id, 'allow')
@@ -80,7 +80,7 @@ test('a yes to a password holds for the page that it was asked on', async () => 
   expect(await typedInFrame()).toBe(PASSWORD)
 
   // A page that the model has written itself belongs to no site.
-  const own = answers(chatId, [['open', { url: 'data:text/html,<input>' }]], [fill(1)])
+  const own = answers(chatId, [['open', { url: 'data:text/html,<input>' }]], [FILL])
   bench.app.approvals.resolve((await nextCard()).id, 'allow')
   expect((await own)[0]).toMatch(/^Error: Secrets are filled only into pages of a site/)
 })

@@ -9,10 +9,8 @@ import { fakeTool } from '../loop/fake-tool.ts'
 const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' } as const
 
 const read = (bench: Bench, id: string): Promise<Chat> => bench.get(`/api/chats/${id}`)
-const contents = (bench: Bench, call = -1): string[] =>
-  bench.model.calls
-    .at(call)!
-    .body.messages.map(({ content }: { content: string }) => content.split('\n\n[')[0])
+const contents = (bench: Bench): string[] =>
+  bench.model.calls.at(-1)!.body.messages.map(({ content }: { content: string }) => content.split('\n\n[')[0])
 
 async function chatWith(bench: Bench, ...texts: string[]): Promise<Chat> {
   const { id } = await bench.post('/api/chats')

@@ -3,8 +3,8 @@ import type { App } from '../../../common/app.ts'
 import { mediaSettings } from '../../../common/media/choices.ts'
 import { saveUpload } from '../../../core/uploads/uploads.ts'
 
-export const picture = (background = 'teal') =>
-  sharp({ create: { width: 64, height: 48, channels: 3, background } })
+export const picture = () =>
+  sharp({ create: { width: 64, height: 48, channels: 3, background: 'teal' } })
     .png()
     .toBuffer()
 

@@ -9,8 +9,7 @@ import { row, workbookFile } from '../../fakes/workbooks.ts'
 /** Saved by LibreOffice. */
 const ORDERS = readFileSync(new URL('../documents/orders.xlsx', import.meta.url))
 
-const fieldsOf = (bytes: Buffer, sheet?: string) =>
-  workbookRows(bytes, sheet).rows.map(({ fields }) => fields)
+const fieldsOf = (bytes: Buffer) => workbookRows(bytes).rows.map(({ fields }) => fields)
 
 test('a workbook gives its stored results, and its total is not counted twice', () => {
   expect(fieldsOf(ORDERS)[2]).toEqual(['2024-02-29', 'Rum', '1', '20', '20', 'false'])

@@ -4,13 +4,13 @@ import type { MediaJob } from '../../../common/media/jobs.ts'
 import { kindEnabled, type TrayNotification } from '../../../common/tray.ts'
 import { SeenTracker } from '../../../core/tray/seen-tracker.ts'
 import { stopAllAgents } from '../../../core/tray/stop-all.ts'
-import { type Bench, type StartOptions, start } from '../../start.ts'
+import { type Bench, start } from '../../start.ts'
 import { holdAnswers, ownDownloads, reaches, startAgent, startSwarm, statuses } from '../agents/crew.ts'
 import { fanOutScript } from '../fan-out/script.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
 
-async function away(options?: StartOptions): Promise<Bench> {
-  const bench = await start(options)
+async function away(): Promise<Bench> {
+  const bench = await start()
   bench.bridge.windowActive = false
   return bench
 }

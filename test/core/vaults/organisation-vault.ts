@@ -1,11 +1,8 @@
 import { configure } from '../../config.ts'
-import { type ServedTool, toolServer } from '../../fakes/connectors.ts'
+import { toolServer } from '../../fakes/connectors.ts'
 
 /** Plays the organisation's connector, with these entries in its vault, and the services that judge keys. */
-export async function organisationVault(
-  entries: Record<string, string>,
-  more: Record<string, ServedTool> = {},
-) {
+export async function organisationVault(entries: Record<string, string>) {
   const server = await toolServer({
     vault_delete_secret: { required: ['path'], run: () => 'Deleted' },
     vaultRotateKeys: { run: () => 'Rotated' },
@@ -17,7 +14,6 @@ export async function organisationVault(
       optional: ['reveal'],
       run: ({ path, reveal }) => JSON.stringify({ data: { value: reveal ? entries[path] : '***' } }),
     },
-    ...more,
   })
   const { origin, url } = server
   configure({
