@@ -9,9 +9,10 @@ export interface Article {
   publishedTime?: string | null
 }
 
-/** Parts of the names by which pages mark the two days. */
-const UPDATED = /modified|updated/i
-const PUBLISHED = /^(?!.*(modified|updated)).*(published|(?<!vali)date|created|issued)/i
+/** Parts of the names by which pages mark the two days. A "startDate" is the day of an event. */
+const UPDATED = /modified|updat/i
+const PUBLISHED =
+  /^(?!.*(modified|updat)).*(pub(?!lisher)|created|issued|(^|[.:])date$|^(article|citation)_.*date)/i
 
 /** Times in these places belong to a page's comments, or to other pages. */
 const ELSEWHERE = 'aside, nav, footer, li, [class*="comment" i], [id*="comment" i], [class*="related" i]'

@@ -285,6 +285,8 @@ test.each([
   ],
   ['<meta name="dc.date" content="4 March 2021">', '', 'Published 4 March 2021'],
   ['<meta name="date" content="20180619T0550+0900">', '', 'Published 2018-06-19'],
+  ['<meta itemprop="startDate" content="2027-05-06">', '', undefined],
+  ['<meta name="last-update" content="2027-05-06">', '', 'Updated 2027-05-06'],
   ['', '<aside><time datetime="2020-01-01">A year ago</time></aside>', undefined],
   [
     '',
