@@ -9,6 +9,8 @@ const HEADING = /^#+(?= )/
 /** Headings down to this level are the report's own sections. */
 const SECTION_LEVEL = 2
 const BULLET = /^\s*[-*+] /
+/** "1. Slow search", "**Slow search**" */
+const IS_MARKED = /^\s*(?:[#*+-]|\d+\.)/
 /** Headings have the depths up to this one. */
 const LOWEST_HEADING = 6
 
@@ -77,6 +79,6 @@ const depthOf = (line: string): number =>
   HEADING.exec(line)?.[0].length ??
   LOWEST_HEADING + line.length - line.trimStart().length + (BULLET.test(line) ? 2 : 1)
 
-/** But a section that bears a finding's words holds more than that. */
+/** But a section that bears a finding's words holds more than that, and so may a list behind a sentence. */
 const hangsUnder = (title: string, line: string): boolean =>
-  depthOf(title) > SECTION_LEVEL && depthOf(line) > depthOf(title)
+  depthOf(title) > SECTION_LEVEL && depthOf(line) > depthOf(title) + (IS_MARKED.test(title) ? 0 : 1)

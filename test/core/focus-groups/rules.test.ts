@@ -102,6 +102,7 @@ test.each([
   ['- It is SLOW\n- Stays', '- Stays'],
   ['### Slow\nSteps\n### Slow search\nStays', '### Slow search\nStays'],
   ['## Slow parts\nStays', 'Stays'],
+  ['All like it, though it is slow.\n\n- Nice colours\n- Ugly', '- Nice colours\n- Ugly'],
 ])('a dropped finding takes its details out of %j', (report, left) => {
   const findings = ['Slow', 'Ugly', 'Slow search'].map((title) => ({
     id: title,
