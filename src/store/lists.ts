@@ -4,9 +4,9 @@ import { isRecord } from '../../common/records.ts'
 
 /** Changes to lists and chats. Only the records on the changed path are new; all others stay the same ones. */
 
-/** Merges the item into the one with the same key, where it stands; a new one goes first. */
-export function upsertById<T extends object>(list: T[], item: T, key: keyof T = 'id' as keyof T): T[] {
-  const at = list.findIndex((known) => known[key] === item[key])
+/** Merges the item into the one with the same id, where it stands; a new one goes first. */
+export function upsertById<T extends { id: unknown }>(list: T[], item: T): T[] {
+  const at = list.findIndex(({ id }) => id === item.id)
   return at < 0 ? [item, ...list] : list.with(at, { ...list[at], ...item })
 }
 

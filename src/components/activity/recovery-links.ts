@@ -14,13 +14,13 @@ interface Place {
   open(): void
 }
 
-const settingsTab = (tab: string, settingsSection?: string): Place => ({
+const settingsTab = (tab: string): Place => ({
   isOffered: (web) =>
     canOpen(
       settingsTabs.find(({ id }) => id === tab),
       web,
     ),
-  open: () => useAppStore.getState().setUi({ settings: true, settingsTab: tab, settingsSection }),
+  open: () => useAppStore.getState().setUi({ settings: true, settingsTab: tab, settingsSection: undefined }),
 })
 
 type Action = NonNullable<RecoveryCard['deepLink']>['action']

@@ -58,7 +58,6 @@ export function GalleryPanel() {
       actions={
         <>
           <FileButton
-            size="sm"
             variant="ghost"
             icon={Upload}
             aria-label="Import from file"

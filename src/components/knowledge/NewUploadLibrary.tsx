@@ -47,7 +47,6 @@ export function NewUploadLibrary() {
       ))}
       <div className="actions">
         <FileButton
-          size="sm"
           multiple
           disabled={!!busy}
           onFile={(file) => setFiles((files) => [...files.filter(({ name }) => name !== file.name), file])}

@@ -54,7 +54,6 @@ export function ImportForm({ isOpen, onClose }: { isOpen: boolean; onClose(): vo
         />
       </Field>
       <FileButton
-        size="sm"
         accept=".md,.markdown,.txt,.json,text/plain,application/json"
         onFile={(file) => file.text().then(write, () => setError('That file could not be read.'))}
       >

@@ -8,7 +8,6 @@ interface SliderSettingProps {
   value: number
   min: number
   max: number
-  step: number
   change(value: number): SettingsChange
 }
 
@@ -37,6 +36,7 @@ export function SliderSetting({ label, value, change, ...range }: SliderSettingP
       <input
         ref={slider}
         type="range"
+        step={0.05}
         {...range}
         value={shown}
         onChange={({ target }) => setHeld(target.valueAsNumber)}

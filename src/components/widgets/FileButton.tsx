@@ -1,7 +1,7 @@
 import { type ComponentProps, useRef } from 'react'
 import { ActionButton } from './buttons.tsx'
 
-interface FileButtonProps extends Omit<ComponentProps<typeof ActionButton>, 'onClick'> {
+interface FileButtonProps extends Omit<ComponentProps<typeof ActionButton>, 'onClick' | 'size'> {
   accept?: string
   /** Several files may be chosen; `onFile` is called for each. */
   multiple?: boolean
@@ -13,7 +13,7 @@ export function FileButton({ accept, multiple, onFile, ...button }: FileButtonPr
   const chooser = useRef<HTMLInputElement>(null)
   return (
     <>
-      <ActionButton {...button} onClick={() => chooser.current!.click()} />
+      <ActionButton size="sm" {...button} onClick={() => chooser.current!.click()} />
       <input
         ref={chooser}
         type="file"

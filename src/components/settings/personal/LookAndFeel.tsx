@@ -34,7 +34,6 @@ export function LookAndFeel({ settings }: { settings: Settings }) {
           label={(scale) => `${t('textSize')} (${Math.round(scale * 100)}%)`}
           min={0.85}
           max={1.5}
-          step={0.05}
           value={settings.fontScale}
           change={(fontScale) => ({ fontScale })}
         />

@@ -42,7 +42,6 @@ export function VoiceConversation({ settings }: { settings: Settings }) {
           label={(rate) => `Speech rate (${rate.toFixed(2)}x)`}
           min={0.5}
           max={2}
-          step={0.05}
           value={rate}
           change={(rate) => change({ rate })}
         />
