@@ -63,6 +63,8 @@ const CALL_OR_ITEM = /^[\p{L}_$][\w$]*(?:(?:\??\.|::)[\p{L}_$][\w$]*)*[([<{]/u
 const MEMBER = /^[a-z_$]+(?:(?:\??\.|::)[a-z_$]+)+$/i
 /** A word written as names in programs are, and passwords hardly ever: userInput, user_input. */
 const VARIABLE = /^_*[a-z]+(?:(?:_[a-z]+)+|(?:[A-Z][a-z]+)+)$/
+/** "Words per token: 0.75" */
+const AMOUNT = /^[$€£]?\d{1,5}(?:\.\d+)?%?$/
 const WORDS = /^\p{L}+(?:[-'’/.]\p{L}+)*$/u
 
 export const isSecretName = (name: string): boolean => HAS_NAME.test(name) || /^authorization$/i.test(name)
@@ -95,13 +97,14 @@ function isSecretText(text: string): boolean {
 }
 
 /** In code, what stands without quotes is a type, a name or a call. In settings and in prose it is the secret. */
-function isSecretWord(word: string, { head, before, behind }: Record<string, string>): boolean {
+function isSecretWord(word: string, { head, name, before, behind }: Record<string, string>): boolean {
   const value = word.replace(/^[&*?]+|[!?.:|]+$/g, '')
   if (STAND_IN.test(value) || TYPE.test(value) || IS_NAME.test(value)) return false
   if (HAS_SCHEME.test(head)) return true
-  if (CALL_OR_ITEM.test(value) || MEMBER.test(value) || VARIABLE.test(value)) return false
+  if (CALL_OR_ITEM.test(value) || MEMBER.test(value) || VARIABLE.test(value) || /==/.test(head)) return false
   const isInCall = /\w\([^()\n]*$/.test(before)
   if (/[^\s=]=$/.test(head) && !isInCall) return true
+  if (/token/i.test(name) && AMOUNT.test(value)) return false
   const endsHere = /^[ \t]*(?:[\n,;]|$)/.test(behind)
   return !WORDS.test(value) || (endsHere && !isInCall)
 }

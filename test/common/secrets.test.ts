@@ -32,6 +32,8 @@ test.each([
   'Your password is SHA-256 hashed, the password is base64 encoded and at least 8 letters',
   'Give it as --password $PW or --token <token>',
   'max_tokens: 4096, passwordless: yes',
+  'Words per token: 0.75\nPrice per token: $0.002\nToken: 4,096',
+  'if password == entered:',
   'Bearer authentication is common',
   '.sk-fading-circle-container-large {}',
   'commit 3f786850e387550fdab836ed7e6dc881de23001b',
