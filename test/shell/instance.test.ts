@@ -59,8 +59,9 @@ test('a copy that ends over the question leaves its place to the start that aske
   const lock = new DatabaseSync(join(dir, 'instance.lock'))
   lock.exec('BEGIN EXCLUSIVE')
   const ending = createServer((visitor) => {
-    lock.close()
     visitor.end()
+    // A busy PC takes its time.
+    setTimeout(() => lock.close(), 300)
   }).listen(door)
   await once(ending, 'listening')
   writeFileSync(join(dir, 'instance.door'), door)
