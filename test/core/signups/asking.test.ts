@@ -217,7 +217,7 @@ test('the cards say what is asked and show no password, also where there is no b
     [...submit(null), 'Submit: the form\nFields:\n(no fields)'],
     [...submit({}), 'Fields:\n(no fields)'],
     [...submit('name Ada, PWD = x1 and more'), '\nname Ada, PWD: (from vault) and more'],
-    [...submit('{"password": "x y", "age": 3}'), '\n{"password": (from vault), "age": 3}'],
+    [...submit('{"password": "x y", "age": 3}'), 'Fields:\npassword: (from vault)\nage: 3'],
     [
       ...submit({ passport: 7, login: { token: 'x' } }),
       '\npassport: (from vault)\nlogin: {"token":"(from vault)"}',
