@@ -19,8 +19,10 @@ export function handFiles(save) {
   const fileIn = (url) => {
     const [, type, isBase64, text] = /^data:([^,]*?)(;base64)?,(.*)$/is.exec(url) ?? []
     if (text === undefined) return files.get(url)
-    // A bare "%" stands for itself.
-    const bytes = text.replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    // A bare "%" stands for itself, and so does "€", which takes several bytes.
+    const bytes = text
+      .replace(/[\u0080-\uffff]+/g, encodeURIComponent)
+      .replace(/%([\da-f]{2})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
     return new Blob([Uint8Array.from(isBase64 ? atob(bytes) : bytes, (sign) => sign.charCodeAt(0))], { type })
   }
   const hand = (link) => {

@@ -135,7 +135,7 @@ test('its buttons copy and save', async () => {
   await using bench = await start()
   const content = `<button id="save" onclick="save('list.csv')">Save</button>
     <p onclick="event.stopPropagation()">
-      <a id="link" href="data:text/plain,100%%20milk" download="list.txt">Save as text</a>
+      <a id="link" href="data:text/plain,100%%20milk, 5 €" download="list.txt">Save as text</a>
     </p>
     <script>
       function save(download) {
@@ -160,7 +160,7 @@ test('its buttons copy and save', async () => {
   const isSaved = () => frame.click('#save').then(() => saved('list.csv'))
   await expect.poll(isSaved, { interval: 300 }).toBe('Milk')
   await frame.click('#link')
-  await expect.poll(() => saved('list.txt')).toBe('100% milk')
+  await expect.poll(() => saved('list.txt')).toBe('100% milk, 5 €')
   // Not even just after a click on "Run", but for a yes to the question.
   expect(existsSync(join(bench.dir, 'unasked.csv'))).toBe(false)
   await page.locator('.frame-toast button').click()
