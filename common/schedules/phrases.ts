@@ -59,7 +59,7 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
     ([, count = '1', unit], reading) => steps(Number(count), unit, reading),
   ],
   [
-    new RegExp(`(?:^|every |on |all )${WORKING_DAYS}`),
+    new RegExp(`(?:^|every |on )${WORKING_DAYS}|\\bweekdays\\b`),
     (_, { time }) => [`Weekdays at ${time}`, { kind: 'weekdays', time, weekdays: MONDAY_TO_FRIDAY }],
   ],
   [

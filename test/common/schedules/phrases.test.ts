@@ -43,6 +43,7 @@ test.each([
     ['every weekend at 10 suggest a trip', 'Weekends at 10:00', weekly('10:00', 0, 6)],
     ['on weekdays 7am', 'Weekdays at 07:00', weekdays('07:00')],
     ['all weekdays at 7', 'Weekdays at 07:00', weekdays('07:00')],
+    ['at 7 weekdays', 'Weekdays at 07:00', weekdays('07:00')],
     ['Every weekday at 8 send me the news', 'Weekdays at 08:00', weekdays('08:00')],
     ['every week on Thursday at 4pm', 'Every Thursday at 16:00', weekly('16:00', 4)],
     ["Each working day at 16 list tomorrow's meetings", 'Weekdays at 16:00', weekdays('16:00')],
