@@ -5,12 +5,7 @@ import { MINUTE } from '../../../common/time.ts'
 import { type Component, firstValue, partsNamed } from './parse.ts'
 import { repetitionOf, ruleOf } from './rule.ts'
 import { parseIcsDate, unescapeText } from './values.ts'
-
-/** Of zones with the same clocks, the one that people know. */
-const WELL_KNOWN = (
-  'Europe/London Europe/Berlin Europe/Athens Europe/Istanbul America/New_York America/Chicago America/Denver ' +
-  'America/Los_Angeles America/Sao_Paulo Asia/Tokyo Asia/Shanghai Asia/Kolkata Australia/Sydney Pacific/Auckland'
-).split(' ')
+import { WINDOWS_ZONES } from './windows-zones.ts'
 
 /** Gives the platform's name for one in the file; nothing when nobody can tell. */
 export function zoneFinder(calendar: Component, ownZone: string): (name: string) => string | undefined {
@@ -21,7 +16,9 @@ export function zoneFinder(calendar: Component, ownZone: string): (name: string)
   const find = (name: string) => {
     const zone = described.get(name)
     return (
-      knownZone(name) ?? (zone && (knownZone(firstValue(zone, 'X-LIC-LOCATION')) ?? zoneLike(zone, ownZone)))
+      knownZone(name) ??
+      WINDOWS_ZONES[name.replace(/ Standard Time\b/, '')] ??
+      (zone && (knownZone(firstValue(zone, 'X-LIC-LOCATION')) ?? zoneLike(zone, ownZone)))
     )
   }
   return (name) => {
@@ -60,7 +57,7 @@ function zoneLike(described: Component, ownZone: string): string | undefined {
         { at: wall - from + MINUTE, offset: to },
       ])
     : [0, 6].map((month) => ({ at: Date.UTC(new Date(now).getUTCFullYear(), month, 1), offset: last.to }))
-  const zones = [ownZone, ...WELL_KNOWN, ...Intl.supportedValuesOf('timeZone')]
+  const zones = [ownZone, ...Intl.supportedValuesOf('timeZone')]
   return zones.find((zone) => offsets.every(({ at, offset }) => offsetIn(zone, at) === offset))
 }
 

@@ -134,6 +134,7 @@ test('what else calendars write, and junk', async () => {
     [event('DTSTART;VALUE=DATE:20261224'), { title: 'Imported event', ...once('2026-12-23T23:00') }],
     [event('dtstart;tzid="Asia/Tokyo":20261224T090000'), once('2026-12-24T00:00')],
     [event('DTSTART;TZID="(UTC+01:00) Amsterdam":20261224T090000'), once('2026-12-24T08:00')],
+    [event('DTSTART;TZID=Eastern Standard Time:20261224T090000'), once('2026-12-24T14:00')],
     [
       `BEGIN:VTIMEZONE\r\nTZID:(UTC+05:30) Chennai\\, Kolkata\\, Mumbai\r\nBEGIN:STANDARD\r\nDTSTART:16010101T000000\r\nTZOFFSETFROM:+0530\r\nTZOFFSETTO:+0530\r\nEND:STANDARD\r\nEND:VTIMEZONE\r\n${event('DTSTART;TZID="(UTC+05:30) Chennai, Kolkata, Mumbai":20261224T090000')}`,
       once('2026-12-24T03:30'),
