@@ -77,9 +77,11 @@ function placeBeside(sheet: SheetRows, lists: List[], entry: NewEntry, at: numbe
 
 function placeInList(sheet: SheetRows, lists: List[], entry: NewEntry): Place {
   const suited = lists.filter((list) => suits(sheet, list, entry))
-  // Facts above the names of the columns are a list only for a row that fits them.
-  const named = lists.filter(({ first, last }) => last >= Math.max(first, headerRow(sheet.rows)))
-  const likely = [suited, named, lists].find(({ length }) => length) ?? []
+  // Facts above the names of the columns are a list only for a row that fits nowhere else.
+  const header = headerRow(sheet.rows)
+  const isNamed = ({ first, last }: List) => last >= Math.max(first, header)
+  const all = [suited.filter(isNamed), suited, lists.filter(isNamed), lists]
+  const likely = all.find(({ length }) => length) ?? []
   const [list, another] = likely
   if (another) refuse(severalLists(sheet, likely, entry.columns[0]))
   if (!list) return { at: sheet.rows.findLastIndex((cells) => !isEmptyRow(cells)) + 1 }

@@ -496,6 +496,13 @@ test.each([
     '4, below "Pie"; D6 counts it',
     'Jam|3||=B4-C4',
   ],
+  [
+    'in the table and not below the facts above it',
+    [['Client', 'Ann'], [], ['Item', 'Sum'], ['Tea', 5], [], ['', '=SUM(B4:B4)']],
+    { row: ['Jam', 3] },
+    '5, below "Tea"; B7 counts it',
+    'Jam|3',
+  ],
 ])('a new row stands %s', (_, rows, op, said, line) => {
   const result = addRow(rows, op)
   expect(result.said).toBe(said)
