@@ -19,7 +19,7 @@ export function OneLineForm({ keptAs, verb, isBusy, onSave, ...box }: OneLineFor
     if (await onSave(text.trim())) setText((now) => (now === text ? '' : now))
   }
   return (
-    <form className="actions people-line" onSubmit={save}>
+    <form className="actions items-stretch people-line" onSubmit={save}>
       <input {...textInput(text, setText)} {...box} />
       <ActionButton type="submit" variant="primary" disabled={!text.trim() || isBusy}>
         {verb}

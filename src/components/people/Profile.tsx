@@ -118,7 +118,7 @@ function Merge({ person, work: { busy, run } }: ProfileProps) {
   return (
     <section className="stack">
       <h4>Merge duplicates</h4>
-      <div className="actions people-line">
+      <div className="actions items-stretch people-line">
         <Select
           label="Merge into person"
           options={[
