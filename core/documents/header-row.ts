@@ -14,6 +14,9 @@ export const BEGINS_WITH_NUMBER = /^[-+(\u2212]?[€$£¥]?\s?\d/
 export const textsIn = (fields: Fields): string[] =>
   fields.map((field) => field?.trim() ?? '').filter(Boolean)
 
+/** As far as its last text. */
+export const widthOf = (fields: Fields): number => fields.findLastIndex((field) => field?.trim()) + 1
+
 /** How German bookkeeping programs begin a file: with its kind, its period and who made it. */
 const DESCRIBES_FILE = /^(EXTF|DTVF)$/
 
@@ -25,16 +28,13 @@ export function headerAt(rows: Fields[]): number {
     (fields) => textsIn(fields).length + (!fields[0]?.trim() && fields[1]?.trim() ? 1 : 0),
   )
   // In a bank statement each entry leaves some columns empty.
-  const widths = rows.map((fields) => fields.findLastIndex((field) => field?.trim()) + 1)
+  const widths = rows.map(widthOf)
   const [usual = 0] = widths.toSorted((a, b) => b - a).slice(Math.max(1, rows.length / ODD_ONES))
   // Only of a table of two columns they are as many as in a fact such as "Account: 123".
-  const isFull = (count: number) => count >= Math.max(2, Math.min(3, usual), MOST * usual)
-  // A text alone may head a group.
-  const nextTo = (row: number) => widths.find((_, i) => i > row && counts[i] > 1) ?? counts[row]
-  const isStart = (row: number) => isFull(counts[row]) && isFull(nextTo(row)) && mayBeHeader(rows[row])
+  const least = Math.max(2, Math.min(3, usual), MOST * usual)
   let most = 0
   for (const [row, count] of counts.entries()) {
-    if (count > most && isStart(row)) return row
+    if (count > most && count >= least && mayBeHeader(rows[row])) return row
     most = Math.max(most, count)
   }
   return 0

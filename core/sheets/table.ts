@@ -4,7 +4,7 @@ import { exactSum } from '../../common/exact-sum.ts'
 import { isNumberType, type SheetCell, type SheetColumn } from '../../common/sheets.ts'
 import { countNoun, cutEnd, oneLine } from '../../common/text.ts'
 import type { DecimalSign } from '../../common/written/numbers.ts'
-import { type Fields, headerAt, textsIn } from '../documents/header-row.ts'
+import { type Fields, headerAt, textsIn, widthOf } from '../documents/header-row.ts'
 import { type ColumnReading, type NumberStyle, readColumns } from './columns.ts'
 import {
   columnNames,
@@ -269,6 +269,6 @@ const areNotes = (lines: Line[], columns: number) =>
 const areApart = (lines: Line[], at: number, columns: number) =>
   at > 0 &&
   lines[at].number > lines[at - 1].number + 1 &&
-  lines.slice(at).every(({ fields }) => fields.length <= columns / 2)
+  lines.slice(at).every(({ fields }) => widthOf(fields) <= columns / 2)
 
 const lineText = ({ fields }: Line) => cutEnd(oneLine(textsIn(fields).join(' ')), MAX_TITLE)
