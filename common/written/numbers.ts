@@ -17,7 +17,9 @@ const PLUS = /^\+(?=[\d.,]*[.,]\d\d?$)/
 
 /** A zero in front tells something, as in the postal code 01067: that is no number. */
 function form(decimal: DecimalSign, thousands: DecimalSign): RegExp {
-  const grouped = String.raw`[1-9]\d{0,2}([${thousands}'’\u00a0\u202f])\d{3}(?:\1\d{3})*`
+  // In India "2,50,000".
+  const inner = thousands === ',' ? '{2,3}' : '{3}'
+  const grouped = String.raw`[1-9]\d{0,2}([${thousands}'’\u00a0\u202f])(?:\d${inner}\1)*\d{3}`
   // Without decimals behind it, "555 123" may be a telephone number.
   const spaced = String.raw`[1-9]\d{0,2}(?: \d{3})+(?=[${decimal}]\d)`
   return new RegExp(
