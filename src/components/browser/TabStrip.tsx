@@ -7,6 +7,7 @@ import { useInViewWhen } from '../widgets/in-view.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { ClosePanel } from '../widgets/SidePanel.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { focusAddressBar } from './Toolbar.tsx'
 
 export function TabStrip({ shownId }: { shownId?: string }) {
   const tabs = useAppStore((state) => state.browser.tabs)
@@ -31,7 +32,7 @@ export function TabStrip({ shownId }: { shownId?: string }) {
       <IconButton
         icon={Plus}
         label="New browser tab"
-        onClick={() => toastFailure(commandBrowser({ action: 'new' }))}
+        onClick={() => toastFailure(commandBrowser({ action: 'new' }).then(focusAddressBar))}
       />
       <ClosePanel />
     </header>

@@ -79,6 +79,10 @@ test('the person watches a chat browse, steps in, and opens tabs of their own', 
   await pressText(page, 'Open browser')
   await page.waitForSelector(named('Browser tab Nobody (nothing saved) New tab'))
   await see(page, 'No trace yet')
+
+  // What is typed after the click is meant for the new tab.
+  await press(page, 'New browser tab')
+  await page.waitForSelector(`${named('Address bar')}:focus`)
 })
 
 test('an identity needs a name, and is chosen once it is saved', async () => {
