@@ -6,8 +6,8 @@ import { useAppStore } from '../../store/store.ts'
 const MAX_FILES = 200
 const MAX_DEPTH = 12
 
-const isIgnoredDropEntry = ({ name, isDirectory }: FileSystemEntry): boolean =>
-  !name || (isDirectory ? isSkippedFolder(name) : name.startsWith('.') || isLeftOut(name))
+const isIgnoredDropEntry = ({ name, fullPath, isDirectory }: FileSystemEntry): boolean =>
+  !name || (isDirectory ? isSkippedFolder(name) : name.startsWith('.') || isLeftOut(fullPath))
 
 /** Call it in the drop's own event: afterwards its data is gone. Tells the person when not all of it is taken. */
 export async function collectDroppedFiles(data: DataTransfer): Promise<File[]> {

@@ -78,7 +78,7 @@ test('a folder of 300 sources over a project starts a chat there with 200 of the
 test('files are attached once, without secrets unless one is dropped alone, and refused on the browser', async () => {
   await using bench = await start()
   const other = await bench.post('/api/chats', { title: 'Other' })
-  const secrets = ['id_rsa', 'a/Server.PEM', 'a/secrets.yml', 'a/my-token.txt', 'credentials.json']
+  const secrets = ['id_rsa', 'a/Server.PEM', 'a/secrets.yml', 'tokens/mail.txt', 'credentials/aws.ini']
   const deep = (levels: number, name: string) => `${'d/'.repeat(levels - 1)}${name}`
   const kept = ['.github/ci.yml', 'tokens.ts', deep(12, 'deepest.md')]
   const folder = await folderWith([...IGNORED, ...secrets, ...kept, deep(13, 'too-deep.md')])
