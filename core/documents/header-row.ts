@@ -32,12 +32,17 @@ export function headerAt(rows: Fields[]): number {
   const [usual = 0] = widths.toSorted((a, b) => b - a).slice(Math.max(1, rows.length / ODD_ONES))
   // Only of a table of two columns they are as many as in a fact such as "Account: 123".
   const least = Math.max(2, Math.min(3, usual), MOST * usual)
+  const starts: number[] = []
   let most = 0
   for (const [row, count] of counts.entries()) {
-    if (count > most && count >= least && mayBeHeader(rows[row])) return row
-    most = Math.max(most, count)
+    if (count > most && count >= least && mayBeHeader(rows[row])) starts.push(row)
+    if (count === widths[row]) most = Math.max(most, count)
   }
-  return 0
+  // "Invoice, , , Date: 5 May" may be as full. But names have no gap between them, and stand above numbers.
+  const isWord = (text: string) => !BEGINS_WITH_NUMBER.test(text)
+  const isSure = (row: number) =>
+    textsIn(rows[row]).filter(isWord).length === widths[row] && !textsIn(rows[row + 1] ?? []).every(isWord)
+  return starts.find(isSure) ?? starts[0] ?? 0
 }
 
 function mayBeHeader(fields: Fields): boolean {
