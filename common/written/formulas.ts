@@ -20,6 +20,8 @@ const IN_LINE = [
   String.raw`(?<!\\)\$\$(?:${SURELY_TEX}${INNER}|${TIGHT})\$\$(?!\$)`,
   String.raw`(?<![\w$\\])\$ (?=[^$\n]*(?:${POWER}))[^$\n]+ \$(?![\w$])`,
   String.raw`(?<![$\\])\$${IN_WORD}${TIGHT}\$(?![\\^_$])`,
+  // "Triangle $ABC$'s sides", but not '$name$' in a template
+  String.raw`(?<![\w$\\'"])\$${TIGHT}\$(?=')`,
   // "$HOME/$USER" and "$dir$name" are code, "$n$th" is not: a word goes on behind a letter, not behind another word.
   String.raw`(?<![\w$\\])\$${TIGHT}\$(?![\d$\{\(_])(?:(?<=[\p{L}\p{N})}\]]\$)(?<!\p{L}{3}\$)|(?![a-zA-Z'"]))`,
 ].join('|')

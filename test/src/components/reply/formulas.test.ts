@@ -28,6 +28,7 @@ test.each<[text: string, ...formulas: string[]]>([
   ['ls $dir$name is code, the $ij$th one is not', 'ij'],
   ['the $i$th one, 面积$a^2$是', 'i', 'a^2'],
   ["k$_B$T, T$_c$ and E$_a$'s share", '_B', '_c', '_a'],
+  ["triangle $ABC$'s sides, $n!$'s growth, '$name$' in a template", 'ABC', 'n!'],
   ['p$K_a$ is 4.7, 2$x^2$ is not df$a_b$c', 'K_a', 'x^2'],
   ["H$_2$O in m$^2$, 5$\\mu$m, x$_{max}$ and $^{14}$C in $G$'s", '_2', '^2', '\\mu', '_{max}', '^{14}', 'G'],
   ['\\\\pc\\c$\\films and \\\\pc\\d$\\photos, $_GET["a"] or $_POST["b"], gcc $^ -o $@, var$_1 and var$_2'],
