@@ -231,8 +231,10 @@ export class TableBuilder {
       return text ? read(text) : undefined
     })
     const numbers = cells.map((cell) => (typeof cell === 'number' ? cell : undefined))
+    // The last group's sum is counted like those of the groups above it.
+    const hasSum = line.hasSum && !this.#totals.length
     return isTotal(
-      line,
+      { ...line, hasSum },
       numbers,
       this.#columns.map(({ numbers }) => numbers),
     )

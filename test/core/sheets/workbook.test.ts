@@ -25,6 +25,10 @@ test('nor are the average and the best below it, but a number made of those abov
   const { rows, warnings } = read(row('Month', 'Sales'), row('Jan', 5), row('Feb', 7), ...sums)
   expect(rows).toHaveLength(2)
   expect(warnings.join(' ')).toContain('Row 4 sums up the others and is not counted: SUM 12.')
+  const groups = [row('N', 5), row('N total', '=SUM(B2:B2)'), row('S', 7), row('S total', '=SUM(B4:B4)')]
+  expect(read(row('Area', 'Sum'), ...groups).warnings).toEqual([
+    'Counted like the others, though called totals: 2 rows ("N total").',
+  ])
   const numbered = [
     row('No', 'Who'),
     row(1, 'Ann'),
