@@ -15,3 +15,11 @@ export const in24Hours = (text: string): string =>
     const hours = (Number(hour) % 12) + (half.toLowerCase() === 'p' ? 12 : 0)
     return String(hours).padStart(2, '0') + minutes
   })
+
+/** Whole seconds as "08:30", or "37:30:15". */
+export function timeText(time: number, withSeconds = false): string {
+  const total = Math.abs(time)
+  const parts = [Math.floor(total / 3600), Math.floor(total / 60) % 60]
+  if (total % 60 || withSeconds) parts.push(total % 60)
+  return (time < 0 ? '-' : '') + parts.map((part) => String(part).padStart(2, '0')).join(':')
+}

@@ -14,9 +14,15 @@ export const GIVEN_FORMATS = [
   'm-d-yyyy',
   'mmm d, yyyy',
   'd mmm yyyy',
+  'hh:mm',
+  'hh:mm:ss',
+  '[hh]:mm',
+  '[hh]:mm:ss',
   ...[...IN_FRONT, ...BEHIND].map(moneyFormat),
 ]
 
+/** Of a day, or a length of time that may exceed one. */
+const TIME = /^(\[)?h+\]?:m+(:ss)?/i
 /** `[$€-407]` names a currency and a country. */
 const COUNTRY = /\[\$([^\]-]*)[^\]]*\]/g
 
@@ -24,6 +30,8 @@ const COUNTRY = /\[\$([^\]-]*)[^\]]*\]/g
 export function givenFormat(numFmt: string): string | undefined {
   if (GIVEN_FORMATS.includes(numFmt)) return numFmt
   const plain = numFmt.replace(COUNTRY, '$1')
+  const [isTime, isLength, seconds = ''] = TIME.exec(numFmt) ?? []
+  if (isTime) return `${isLength ? '[hh]' : 'hh'}:mm${seconds}`
   const sign = [...IN_FRONT, ...BEHIND].find((sign) => plain.includes(sign))
   return sign && moneyFormat(sign)
 }

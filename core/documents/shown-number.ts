@@ -1,4 +1,5 @@
 import { dayText } from '../../common/documents.ts'
+import { timeText } from '../../common/written/times.ts'
 import { readXml } from './xml.ts'
 
 /** Built-in formats by their number: those of percentages, days and times. From 27 on they are those of East Asia. */
@@ -58,12 +59,4 @@ const plain = (number: number) => String(Number(number.toPrecision(PRECISION)))
 function momentText(days: number, format: string): string {
   const seconds = Math.round(days * DAY_SECONDS)
   return timeText(format.includes('[') ? seconds : seconds % DAY_SECONDS, /s/i.test(format))
-}
-
-/** Whole seconds as "08:30", or "37:30:15". */
-export function timeText(time: number, withSeconds = false): string {
-  const total = Math.abs(time)
-  const parts = [Math.floor(total / 3600), Math.floor(total / 60) % 60]
-  if (total % 60 || withSeconds) parts.push(total % 60)
-  return (time < 0 ? '-' : '') + parts.map((part) => String(part).padStart(2, '0')).join(':')
 }

@@ -1,8 +1,7 @@
 import { exactSum } from '../../common/exact-sum.ts'
 import type { ColumnStats, SheetCell } from '../../common/sheets.ts'
 import { isDay } from '../../common/written/days.ts'
-import { readTime } from '../../common/written/times.ts'
-import { timeText } from '../documents/shown-number.ts'
+import { readTime, timeText } from '../../common/written/times.ts'
 
 export const AGG_FNS = ['sum', 'count', 'avg', 'min', 'max', 'median', 'stddev'] as const
 export type Aggregate = (typeof AGG_FNS)[number]

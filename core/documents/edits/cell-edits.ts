@@ -4,6 +4,7 @@ import { isRecord } from '../../../common/records.ts'
 import { asText } from '../../../common/text.ts'
 import { DAY } from '../../../common/time.ts'
 import type { DecimalSign } from '../../../common/written/numbers.ts'
+import { readTime } from '../../../common/written/times.ts'
 import { readsItself } from '../formulas/circles.ts'
 import { listOf, normCell, parseRef, refuse } from '../model.ts'
 import type { CellPlace } from '../patch/cells.ts'
@@ -107,6 +108,9 @@ function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefine
 
 /** A text with which formulas calculate: they would pass over an amount in it. `usual` is the sign before decimals. */
 export function calculableCell(text: string, usual?: DecimalSign): Cell | undefined {
+  const seconds = readTime(text)
+  if (seconds !== undefined)
+    return { v: (seconds * 1000) / DAY, numFmt: seconds % 60 ? '[hh]:mm:ss' : '[hh]:mm' }
   const amount = writtenAmount(text, usual)
   if (amount) return amount
   checkThousands(text)

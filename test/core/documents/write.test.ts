@@ -131,6 +131,8 @@ test('numbers read like what they are: amounts alike in their column, and no cou
     ['Monthly', '=-PMT(B3/12,300,B2)'],
   ]
   expect(await formatsOf(loan2)).toMatchObject({ B2: '#,##0' })
+  const log = [['Late'], [{ f: '=1/24', numFmt: 'h:mm' }], [{ f: '=37/24', numFmt: '[h]:mm' }]]
+  expect(await formatsOf(log)).toMatchObject({ A2: 'hh:mm', A3: '[hh]:mm' })
   // One of the cells that a result was made from may get cents later, wherever it stands.
   expect(
     await formatsOf([

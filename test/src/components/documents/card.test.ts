@@ -119,6 +119,7 @@ test.each([
   [{ v: 46422, fmt: 'date', numFmt: 'm/d/yyyy' } as const, '2/4/2027'],
   [{ v: 46422, fmt: 'date' } as const, '2027-02-04'],
   [{ v: 0, f: '=A1', numFmt: '0%' }, '=A1'],
+  [{ v: 0.0625, numFmt: '[hh]:mm' }, '01:30'],
   [{ v: 2027 }, '2027'],
 ])('the cell %j reads %s on the card', (cell, text) => expect(shownCell(cell)).toBe(text))
 
