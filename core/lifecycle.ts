@@ -49,6 +49,7 @@ const RESUME: Step[] = [
   ['verifications', (app) => app.verifications.resume()],
   ['workflows', (app) => app.workflows.runs.resume()],
   ['story videos', (app) => app.stories.resume()],
+  ['learning plans', (app) => app.tutor.resume()],
 ]
 
 /** At a quit, in this order and without a wait in between: notes what runs, and writes what is unwritten. */

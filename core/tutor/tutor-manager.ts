@@ -48,6 +48,7 @@ interface Marking {
 export class TutorManager {
   #app: App
   #file: DataFile<TutorTrack[]>
+  #startedAt = Date.now()
 
   constructor(app: App) {
     this.#app = app
@@ -112,6 +113,18 @@ export class TutorManager {
       // A track that was paused or completed meanwhile stays so.
       if (track.status === asked.status) track.status = 'active'
     })
+  }
+
+  /** Plans what a restart has cut off. A member's track is a matter of their organisation. */
+  async resume(): Promise<void> {
+    const { tenant } = this.#app
+    const cutOff = this.#read().filter(
+      ({ status, createdAt, owner, org }) =>
+        status === 'planning' &&
+        createdAt < this.#startedAt &&
+        (tenant ? owner && org === tenant.id : !owner),
+    )
+    await Promise.all(cutOff.map(({ id }) => this.generatePlan(id)))
   }
 
   generateQuiz(id: string, count?: unknown, signal?: AbortSignal): Promise<Quiz> {

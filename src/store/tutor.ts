@@ -55,6 +55,7 @@ export const tutor: Slice<TutorSlice> = (set, get) => ({
     const known =
       chats.find(({ tutorId }) => tutorId === track.id) ??
       chats.find(({ id, tutorId }) => id === track.chatId && !tutorId)
+    if (known && !known.tutorId) await get().organizeChat(known.id, { tutorId: track.id })
     if (known) return openChat(known.id)
     const body = { model: currentModel(), tutorId: track.id }
     await openChat(post<Chat>('/api/chats', body).then((chat) => addSummary(set, chat)))

@@ -71,6 +71,17 @@ test('a new track is planned at once, and has something to learn also when the m
   expect(bench.model.calls).toHaveLength(2)
 })
 
+test('a track that was still being planned at a restart is planned then', async () => {
+  await using bench = await start()
+  const { id } = await unplanned(bench, { concepts: null })
+  bench.model.reply(PLAN)
+  await bench.restart()
+  const track = () => bench.app.tutor.getVisible(id, {})
+  await expect
+    .poll(track)
+    .toMatchObject({ status: 'active', concepts: [{ name: 'Halves' }, { name: 'Thirds' }] })
+})
+
 test('what changes while a model is asked stays, and a deleted track stays deleted', async () => {
   await using bench = await start()
   const { promise: wait, resolve: release } = Promise.withResolvers()
