@@ -110,7 +110,7 @@ function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefine
 export function calculableCell(text: string, usual?: DecimalSign): Cell | undefined {
   const seconds = readTime(text)
   if (seconds !== undefined)
-    return { v: (seconds * 1000) / DAY, numFmt: seconds % 60 ? '[hh]:mm:ss' : '[hh]:mm' }
+    return { v: (seconds * 1000) / DAY, numFmt: /:.*:/.test(text) ? '[hh]:mm:ss' : '[hh]:mm' }
   const amount = writtenAmount(text, usual)
   if (amount) return amount
   checkThousands(text)

@@ -120,6 +120,7 @@ function lengthOf(cell: ShownCell, look: Style): number {
   if (isDate(cell)) return DATE_WIDTH
   if (look.startsWith('header')) return Math.round(Math.max(...lineWidths(cell)) * BOLD)
   if (typeof v !== 'number') return Math.max(...lineWidths(cell))
+  if (look.includes(':mm')) return look.length
   if (look === 'digits') return String(v).length
   if (look === 'number' || look === 'powers') return Math.min(String(v).length, MOST_DIGITS)
   if (look === 'percent') return AMOUNT.format(v * 100).length + 1

@@ -131,6 +131,7 @@ test.each([
   [['$1,250.00'], { v: 1250, numFmt: '"$"#,##0.00' }],
   [['$1,250'], { v: 1250, numFmt: '"$"#,##0.00' }],
   [['1:30'], { v: 0.0625, numFmt: '[hh]:mm' }],
+  [['1:30:00'], { v: 0.0625, numFmt: '[hh]:mm:ss' }],
   // The other one tells which sign stands before the decimals.
   [['1.200 €', '85,00 €'], { v: 1200, numFmt: '#,##0.00 "€"' }],
 ])('%j is an amount that can be summed', (prices, cell) => expect(priced(...prices)).toEqual(cell))

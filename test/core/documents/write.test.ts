@@ -178,6 +178,8 @@ test('a year fits on a page, with whole labels, and a month of marks under their
   expect((await sheetOf(bill)).sheet).toContain('<c r="B1" s="7"')
   const facts = [['Fixed costs per month', 5400], [], ['Units', 'Sum', 'Profit'], [100, 5, 7]]
   expect((await sheetOf(facts)).widths[0]).toBeGreaterThan('Fixed costs per month'.length)
+  const race = [['Run'], [{ v: 0.031, numFmt: 'h:mm:ss' }]]
+  expect((await sheetOf(race)).widths[0]).toBeGreaterThan('00:44:38'.length)
 })
 
 test('a Word document is valid whatever it holds, and reads back', async () => {
