@@ -1,6 +1,7 @@
 import { type FileMeta, fileNameOf } from './files.ts'
 import { asText } from './text.ts'
 import { DAY } from './time.ts'
+import { timeText } from './written/times.ts'
 
 export const KINDS = ['docx', 'xlsx', 'pptx'] as const
 export type DocumentKind = (typeof KINDS)[number]
@@ -148,8 +149,9 @@ export function dayText(days: number): string | undefined {
 export const dayNumber = (text: string) => (Date.parse(text.slice(0, 10)) - DAY_ZERO) / DAY
 
 /** What a cell reads as: its formula, else its value. */
-export function cellText({ v, f, fmt }: Cell): string {
+export function cellText({ v, f, fmt, numFmt = '' }: Cell): string {
   if (f) return f
+  if (typeof v === 'number' && /^\[?h/.test(numFmt)) return timeText(Math.round((v * DAY) / 1000))
   const day = fmt === 'date' && typeof v === 'number' && dayText(v)
   return day || asText(v)
 }

@@ -1,6 +1,4 @@
 import { type Cell, cellText, type DocumentSection } from '../../../common/documents.ts'
-import { DAY } from '../../../common/time.ts'
-import { timeText } from '../../../common/written/times.ts'
 
 const KB = 1024
 const MB = 1024 * KB
@@ -35,7 +33,6 @@ export function shownCell(cell: Cell): string {
   const text = cellText(cell)
   if (f || typeof v !== 'number') return text
   if (fmt) return DAY_FORMAT.test(numFmt) ? dayAs(numFmt, text) : text
-  if (/^\[?h/.test(numFmt)) return timeText(Math.round((v * DAY) / 1000))
   if (numFmt.includes('%')) return `${Number((v * 100).toFixed(2))}%`
   const [isMoney, before = '', behind = ''] = MONEY.exec(numFmt) ?? []
   if (!isMoney) return text

@@ -663,6 +663,24 @@ test('an amount is a number where formulas calculate with it, and a text elsewhe
   expect(() => set('A', '4,750')).toThrow('would be a text among numbers')
 })
 
+test('a time is told as one, also where it is a number', () => {
+  const time = (v: number) => ({ v, numFmt: '[hh]:mm' })
+  const ir = validateSpec(
+    'xlsx',
+    sheet([
+      ['Post', time(1 / 16)],
+      ['Total', '=SUM(B1:B1)'],
+    ]),
+    'Log',
+  )
+  const changed = applyOps(ir, [
+    { op: 'set_cell', cell: 'B1', value: '2:15' },
+    { op: 'add_row', row: ['Calls', '0:45'] },
+  ])
+  expect(changed.diff).toContain('B1 01:30->02:15')
+  expect(changed.ir.sheets[0].rows[1]).toEqual([{ v: 'Calls' }, time(1 / 32)])
+})
+
 test('30 for a share is never 3000%', () => {
   const rate = { v: 0, f: '=A2/2', numFmt: '0%' }
   const ir = validateSpec('xlsx', sheet([['Share'], [{ v: 0.25, numFmt: '0%' }], [rate]]), 'Shares')
