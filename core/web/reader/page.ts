@@ -164,6 +164,12 @@ function findArticle(document: PageDocument): Article | undefined {
 function dropNames(page: PageDocument): void {
   for (const link of page.querySelectorAll(':is(h2, h3, h4) a[href^="#"]'))
     link.closest(`[id=${JSON.stringify(link.getAttribute('href')!.slice(1))}]`)?.removeAttribute('id')
+  const idOf = (link: PageElement) => link.getAttribute('href')!.split('#')[1]
+  const named = new Set(Array.from(page.querySelectorAll('p a[href*="#"]'), idOf))
+  for (const heading of page.querySelectorAll('h2, h3, h4')) {
+    const chapter = heading.previousElementSibling ? null : heading.parentElement
+    if (named.has(chapter?.getAttribute('id') ?? '')) chapter?.removeAttribute('id')
+  }
   for (const block of [...page.querySelectorAll('h2, h3, h4, pre')]) {
     block.removeAttribute('class')
     block.removeAttribute('id')

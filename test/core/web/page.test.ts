@@ -357,6 +357,16 @@ test('instructions keep their headings and their code, in its place', () => {
   )
 })
 
+test('a chapter that the text refers to is kept, whatever its name sounds like', () => {
+  const words = `<p>See <a href="sql.html#FOR-SHARE">Locks</a>. ${TEXT.repeat(4)}</p>`
+  const chapter = (id: string) =>
+    `<div class="part" id="${id}"><h3>${id}</h3><p>${TEXT}</p><pre>SELECT 1</pre></div>`
+  const { text } = read(
+    `<html><head><title>T</title></head><body><article>${words.repeat(4)}${chapter('LOCKS')}${chapter('FOR-SHARE')}${words}</article></body></html>`,
+  )
+  expect(text).toContain('### FOR-SHARE')
+})
+
 test('a notice is not taken for the article behind it', async () => {
   const notice = 'You have reached your limit of articles, for this month. Subscribe, and read on. '.repeat(4)
   const { text } = await read(`<html><head><title>T</title></head><body><main>
