@@ -31,7 +31,8 @@ export function watchForRepetition() {
     const isKnown = !isWait && recent.includes(step)
     if (!isKnown) recent = isWait ? [] : [...recent, step].slice(-IN_TURNS)
     count = isKnown ? count + 1 : 1
-    hasChanged = isKnown && (hasChanged || changes)
+    const hasFailed = results.every(({ content }) => String(content).startsWith('Error: '))
+    hasChanged = isKnown && (hasChanged || (changes && !hasFailed))
     const patience = hasChanged ? MORE_FOR_CHANGES : 1
     if (count === TOLD * patience) return 'told'
     if (count === ENDED * patience) return 'ended'

@@ -244,6 +244,7 @@ test.each([
   ['told', 3, { risk: 'read' }, 4],
   ['told, unless each result is another', 20, { risk: 'read', run: async () => `${Math.random()}` }, 0],
   ['given more time where it changes something', 14, { risk: 'write' }, 0],
+  ['told where it only fails', 3, { risk: 'write', run: () => Promise.reject(new Error('Full')) }, 4],
 ] as const)('a model that repeats a call is %s', async (_, times, tool, toldAt) => {
   bench.model.reply(...Array<Answer>(times).fill({ tools: [{ name: 'look' }] }), 'Done.')
   const { requests } = await run([fakeTool('look', tool)], { ctx: { autoApprove: true } })
