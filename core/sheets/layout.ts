@@ -91,20 +91,19 @@ export function isTotal(
   const own = numbers.flatMap((number, i) => (number === undefined ? [] : { number, above: above[i] }))
   const isSum = ({ number, above }: (typeof own)[number]) =>
     above.length > 0 && areEqual(number, exactSum(above))
+  if (hasSum) return true
   // The formulas of a file that no spreadsheet program has saved yet may have no results.
   if (!own.length) return saysTotal(last) && above.some(({ length }) => length)
-  if (hasSum) return true
   if (hasTotalWord(labelOf(last))) return own.some(isSum)
-  const isOnlySums = own.length === textsIn(last).length && own.length < numbers.length
-  // Of rows that are only numbered yet, the third has the sum of the first two.
-  const isNext = ({ number, above }: (typeof own)[number]) => number === above[above.length - 1] + 1
-  return (
-    isOnlySums && own.every((one) => one.above.length > 1 && one.number !== 0 && isSum(one) && !isNext(one))
-  )
+  const { length } = textsIn(last)
+  const isOnlySums = length <= numbers.length / 2 || (own.length === length && length < numbers.length)
+  return isOnlySums && own.every(({ number, above }) => mayBeSum(number, above, exactSum(above)))
 }
 
-/** Whether the last of a column's numbers, whose sum is given, may be that of the others. */
-export function endsInSum(numbers: number[], sum: number): boolean {
-  const [before = 0, last = 0] = numbers.slice(-2)
-  return numbers.length > 2 && last !== 0 && last !== before + 1 && areEqual(sum, 2 * last)
-}
+/** Whether a column's next number may be the given sum, or average, of those above. */
+export const mayBeSum = (number: number, above: number[], sum: number): boolean =>
+  above.length > 1 &&
+  number !== 0 &&
+  // Of rows that are only numbered yet, the third has the sum of the first two.
+  number !== above[above.length - 1] + 1 &&
+  areEqual(number, sum)

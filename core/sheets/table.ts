@@ -1,6 +1,5 @@
 /** From rows of texts to a typed table. */
 import type { CsvStyle } from '../../common/chats/structured.ts'
-import { exactSum } from '../../common/exact-sum.ts'
 import { isNumberType, type SheetCell, type SheetColumn } from '../../common/sheets.ts'
 import { countNoun, cutEnd, oneLine } from '../../common/text.ts'
 import type { DecimalSign } from '../../common/written/numbers.ts'
@@ -8,12 +7,12 @@ import { type Fields, headerAt, textsIn, widthOf } from '../documents/header-row
 import { type ColumnReading, type NumberStyle, readColumns } from './columns.ts'
 import {
   columnNames,
-  endsInSum,
   isBooking,
   isTotal,
   joinedHeader,
   type Line,
   labelOf,
+  mayBeSum,
   readLikeData,
   saysTotal,
 } from './layout.ts'
@@ -42,6 +41,7 @@ interface Tally extends ColumnReading {
   name: string
   filled: number
   numbers: number[]
+  sum: number
 }
 
 /** Rows that decide the types. */
@@ -75,6 +75,7 @@ export class TableBuilder {
   #columns: Tally[] = []
   #rows: TableRow[] = []
   #count = 0
+  #last: Line | undefined
   #title = ''
   /** What is to be said of a first row that may be one of the data. */
   #header = ''
@@ -82,6 +83,10 @@ export class TableBuilder {
   #raggedCount = 0
   /** What the rows are called that seem to be totals in the middle. */
   #totals: string[] = []
+  /** Others that may sum up those above. */
+  #sums: Line[] = []
+  /** The last row, if it may be the average of the others. */
+  #average: Line[] = []
 
   constructor(style: NumberStyle, cap = Number.POSITIVE_INFINITY) {
     this.#style = style
@@ -117,8 +122,10 @@ export class TableBuilder {
       counting.push(
         `Counted like the others, though called totals: ${countNoun(totals, 'row')} ("${called}").`,
       )
-    if (!total && !truncated && this.#mayEndInTotal())
-      counting.push('The last row may sum up the others, and is counted like them.')
+    for (const line of [...this.#sums, ...this.#average].slice(0, WARNING_BUDGET)) {
+      const row = line === this.#last ? 'The last row' : `Row ${line.number}`
+      counting.push(`${row} may sum up the others, and is counted like them: ${lineText(line)}.`)
+    }
     if (truncated) counting.push(`Row cap reached: only the first ${this.#cap} rows were kept.`)
 
     const columns = this.#columns.map(({ name, type, unit, doubt, filled, numbers }) => ({
@@ -152,13 +159,10 @@ export class TableBuilder {
     const at = headerAt(lines.map(({ fields }) => fields))
     const { length } = lines[at].fields
     for (let i = Math.max(1, lines.length - TAIL); i < lines.length; i++) {
-      if (!areNotes(lines.slice(i + 1), length)) continue
-      if (i > at + 1 && areApart(lines, i, length)) {
-        this.#begin(lines.slice(0, i))
-        return lines.slice(i)
-      }
+      if (!mayEnd(lines, i, length)) continue
       // The total has no say in the types.
       this.#begin(lines.slice(0, i))
+      if (i > at + 1 && areApart(lines, i, length)) return lines.slice(i)
       if (this.#count && this.#isTotal(lines[i])) return lines.slice(i)
     }
     this.#begin(lines)
@@ -169,7 +173,7 @@ export class TableBuilder {
   #takeLast(lines: Line[]): Line[] {
     const { length } = this.#columns
     for (const [i, line] of lines.entries()) {
-      if (areNotes(lines.slice(i + 1), length) && this.#isTotal(line)) return lines.slice(i)
+      if (mayEnd(lines, i, length) && this.#isTotal(line)) return lines.slice(i)
       if (areApart(lines, i, length)) return lines.slice(i)
       this.#take(line)
     }
@@ -205,6 +209,7 @@ export class TableBuilder {
     this.#rows = []
     this.#ragged = []
     this.#totals = []
+    this.#sums = []
     this.#count = this.#raggedCount = 0
     for (const row of rows) this.#take(row)
   }
@@ -214,14 +219,7 @@ export class TableBuilder {
     const texts = names.map((_, i) => rows.flatMap(({ fields }) => fields[i]?.trim() || []))
     const { readings, decimal } = readColumns(texts, this.#style)
     this.decimal = decimal
-    this.#columns = names.map((name, i) => ({ ...readings[i], name, filled: 0, numbers: [] }))
-  }
-
-  #mayEndInTotal(): boolean {
-    const last = this.#rows.at(-1) ?? []
-    return this.#columns.some(
-      ({ numbers }, i) => typeof last[i] === 'number' && endsInSum(numbers, exactSum(numbers)),
-    )
+    this.#columns = names.map((name, i) => ({ ...readings[i], name, filled: 0, numbers: [], sum: 0 }))
   }
 
   #isTotal(line: Line): boolean {
@@ -232,7 +230,7 @@ export class TableBuilder {
     })
     const numbers = cells.map((cell) => (typeof cell === 'number' ? cell : undefined))
     // The last group's sum is counted like those of the groups above it.
-    const hasSum = line.hasSum && !this.#totals.length
+    const hasSum = line.hasSum && !this.#totals.length && !this.#sums.some(({ hasSum }) => hasSum)
     return isTotal(
       { ...line, hasSum },
       numbers,
@@ -240,10 +238,12 @@ export class TableBuilder {
     )
   }
 
-  #take({ fields, number }: Line): void {
+  #take(line: Line): void {
+    const { fields, number, hasSum } = line
     const columns = this.#columns
     this.#count++
-    if (saysTotal(fields)) this.#totals.push(cutEnd(labelOf(fields), MAX_TITLE))
+    this.#last = line
+    let [own, sums, averages] = [0, 0, 0]
     if (fields.length !== columns.length) this.#noteRagged(number, fields.length, columns.length)
     const row = new Array<SheetCell>(Math.min(fields.length, columns.length))
     for (let i = 0; i < row.length; i++) {
@@ -251,9 +251,22 @@ export class TableBuilder {
       const text = fields[i]?.trim()
       const cell = text ? column.read(text) : null
       if (text) column.filled++
-      if (typeof cell === 'number') column.numbers.push(cell)
+      if (typeof cell === 'number') {
+        const { numbers, sum } = column
+        // One like the number above it says nothing.
+        if (cell !== numbers[numbers.length - 1]) {
+          own++
+          if (mayBeSum(cell, numbers, sum)) sums++
+          if (mayBeSum(cell, numbers, sum / numbers.length)) averages++
+        }
+        column.sum += cell
+        numbers.push(cell)
+      }
       row[i] = cell
     }
+    if (saysTotal(fields)) this.#totals.push(cutEnd(labelOf(fields), MAX_TITLE))
+    else if (hasSum || (own && own === sums)) this.#sums.push(line)
+    this.#average = own && own === averages ? [line] : []
     if (this.#rows.length < this.#cap) this.#rows.push(row)
   }
 
@@ -262,6 +275,15 @@ export class TableBuilder {
     const outcome = fields > expected ? 'extra fields ignored' : 'missing fields treated as empty'
     this.#ragged.push(`Row ${number} has ${fields} fields, expected ${expected}; ${outcome}.`)
   }
+}
+
+/** Whether a line may be a total: below it are notes, or what belongs to it, such as an average. Of a group another follows. */
+const mayEnd = (lines: Line[], at: number, columns: number) => {
+  const below = lines.slice(at + 1)
+  return (
+    areNotes(below, columns) ||
+    (saysTotal(lines[at].fields) && !below.some(({ fields }) => saysTotal(fields)))
+  )
 }
 
 const areNotes = (lines: Line[], columns: number) =>

@@ -62,6 +62,7 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
   const areasOf = areasOn(sheet.name, named)
   const rows: Row[] = []
   const used = new Set<number>()
+  const totals = new Set<number>()
   let open = 0
   const merged: Range[] = []
   const take = (cells: StoredCell[], row: number) => {
@@ -78,10 +79,13 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
       texts.set(cell.column, { text, isNumber: result.type === 'number' })
       used.add(cell.column)
     }
-    const hasSum = cells.some(
-      ({ formula = '', column: col }) =>
-        ONE_FUNCTION.test(formula) && summedAbove({ areasOf }, formula, { row, col }),
-    )
+    const hasSum = cells.some(({ formula = '', column: col }) => {
+      if (ONE_FUNCTION.test(formula)) return summedAbove({ areasOf }, formula, { row, col })
+      // As the tax on a total is.
+      const areas = totals.size ? [...areasOf(formula, { row, col })] : []
+      return areas.length && areas.every(({ from }) => from.col === col && totals.has(from.row))
+    })
+    if (hasSum) totals.add(row)
     if (texts.size) rows.push({ number: row + 1, cells: texts, hasSum })
   }
   workbook.readRows(sheet.part, take, (range) => merged.push(rangeOf(range)))

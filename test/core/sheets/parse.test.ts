@@ -98,6 +98,14 @@ test.each([
   ['Item,Cost\nRent,5\nFood,2.1\nTotal,7.10', ['Item', 'Cost'], 2, ['Row 4 sums up']],
   ['Item,Cost\nRent,5\nFood,2\nGesamtkosten,7', ['Item', 'Cost'], 2, ['Row 4 sums up']],
   ['Item,Cost\nRent,5\nFood,2\nBoth,7', ['Item', 'Cost'], 3, ['The last row may sum up the others']],
+  ['Item,Cost\nRent,5\nFood,2\nTotal,7\nAverage,3.5', ['Item', 'Cost'], 2, ['Row 4 sums up', 'Average 3.5']],
+  [
+    'Work,Cost\nPaint,50\nWood,20\nNet,70\nTax,14\nTo pay,84',
+    ['Work', 'Cost'],
+    5,
+    ['Row 4 may sum', 'Net 70'],
+  ],
+  ['Who,Mark\nAnn,1\nBen,3\nCem,5\nMean,3', ['Who', 'Mark'], 4, ['The last row may', 'Mean 3']],
   ['Item,Cost,Note\nRent,5,x\nFood,2,y\n,7,', ['Item', 'Cost', 'Note'], 2, ['Row 4 sums up']],
   [
     'Item,Cost,Day\nRent,5,1\nFood,2,3\n,7\n\nPaid by card',
