@@ -11,6 +11,8 @@ const ODD_ONES = 10
 export const YEAR = /^(19|20)\d\d$/
 export const BEGINS_WITH_NUMBER = /^[-+(\u2212]?[€$£¥]?\s?\d/
 
+const LETTER = /\p{L}/u
+
 export const textsIn = (fields: Fields): string[] =>
   fields.map((field) => field?.trim() ?? '').filter(Boolean)
 
@@ -21,7 +23,10 @@ export const widthOf = (fields: Fields): number => fields.findLastIndex((field) 
 const DESCRIBES_FILE = /^(EXTF|DTVF)$/
 
 /** From 0: the first full row of words, if those above it, such as a title, have less. */
-export function headerAt(rows: Fields[]): number {
+export function headerAt(
+  rows: Fields[],
+  isApart = (row: number) => !textsIn(rows[row - 1] ?? []).length,
+): number {
   if (DESCRIBES_FILE.test(rows[0]?.[0] ?? '') && rows.length > 1) return 1
   // The corner above the names of the rows may be blank.
   const counts = rows.map(
@@ -32,16 +37,25 @@ export function headerAt(rows: Fields[]): number {
   const [usual = 0] = widths.toSorted((a, b) => b - a).slice(Math.max(1, rows.length / ODD_ONES))
   // Only of a table of two columns they are as many as in a fact such as "Account: 123".
   const least = Math.max(2, Math.min(3, usual), MOST * usual)
+  // "Invoice, , , Date: 5 May" may be as full. But names have no gap between them, and stand above amounts.
+  const isSure = (row: number) => {
+    const end = rows.findIndex((_, next) => next > row && isApart(next))
+    const below = rows.slice(row + 1, end < 0 ? undefined : end)
+    const hasAmounts = (_: unknown, column: number) => {
+      const texts = textsIn(below.map((fields) => fields[column]))
+      return texts.length > 0 && !texts.some((text) => LETTER.test(text))
+    }
+    const words = textsIn(rows[row]).filter((text) => !BEGINS_WITH_NUMBER.test(text))
+    return words.length === widths[row] && words.some(hasAmounts)
+  }
   const starts: number[] = []
   let most = 0
   for (const [row, count] of counts.entries()) {
-    if (count > most && count >= least && mayBeHeader(rows[row])) starts.push(row)
+    // Facts are as full as the names of two columns below them.
+    const isMore = count > most || (most === 2 && isApart(row) && isSure(row))
+    if (isMore && count >= least && mayBeHeader(rows[row])) starts.push(row)
     if (count === widths[row]) most = Math.max(most, count)
   }
-  // "Invoice, , , Date: 5 May" may be as full. But names have no gap between them, and stand above numbers.
-  const isWord = (text: string) => !BEGINS_WITH_NUMBER.test(text)
-  const isSure = (row: number) =>
-    textsIn(rows[row]).filter(isWord).length === widths[row] && !textsIn(rows[row + 1] ?? []).every(isWord)
   return starts.find(isSure) ?? starts[0] ?? 0
 }
 

@@ -156,7 +156,7 @@ export class TableBuilder {
 
   /** All rows of a short table, up to a total or the notes below it. Gives those. */
   #takeFew(lines: Line[]): Line[] {
-    const at = headerAt(lines.map(({ fields }) => fields))
+    const at = headerOf(lines)
     const { length } = lines[at].fields
     for (let i = Math.max(1, lines.length - TAIL); i < lines.length; i++) {
       if (!mayEnd(lines, i, length)) continue
@@ -182,7 +182,7 @@ export class TableBuilder {
 
   /** Finds the header and the types, and takes the rows below. */
   #begin(lines: Line[]): void {
-    const at = headerAt(lines.map(({ fields }) => fields))
+    const at = headerOf(lines)
     const [first, ...others] = lines.slice(at)
     const joined = joinedHeader([first, ...others].map(({ fields }) => fields))
     const header = joined ? { ...first, fields: joined } : first
@@ -285,6 +285,12 @@ const mayEnd = (lines: Line[], at: number, columns: number) => {
     (saysTotal(lines[at].fields) && !below.some(({ fields }) => saysTotal(fields)))
   )
 }
+
+const headerOf = (lines: Line[]) =>
+  headerAt(
+    lines.map(({ fields }) => fields),
+    (row) => row > 0 && lines[row].number > lines[row - 1].number + 1,
+  )
 
 const areNotes = (lines: Line[], columns: number) =>
   lines.every(({ fields, hasSum }) => hasSum || textsIn(fields).length <= columns / 2)

@@ -88,6 +88,8 @@ test.each([
   ['Household 2027\n\nItem,Cost\nRent,5\nFood,2\nCar,1', ['Item', 'Cost'], 3, ['row 3', 'Household 2027']],
   ['Account:;DE12\nFrom:;2025\n\na;b;c;d\nx;1;2;3\nx;1;2;3\nx;1;2;3', ['a', 'b', 'c', 'd'], 3, ['row 4']],
   ['To,Ann\nDay,2027-01-02\n\na,b,c,d\nx,1,2,3\ny,4,5,6\n,,Sum,9', ['a', 'b', 'c', 'd'], 2, ['row 4']],
+  ['Owner,Ann\nCity,Rome\n\nItem,Cost\nRent,5\nFood,2', ['Item', 'Cost'], 2, ['row 4']],
+  ['Pay,Sum\nJob,5\nGift,3\n\nCosts,Sum\nRent,3\nGas,1', ['Pay', 'Sum'], 5, []],
   ['Bank\nOwner,Ann\n\na,b,c,d,e\nx,y,1,,\nz,y,,2,\nx,y,3,,', ['a', 'b', 'c', 'd', 'e'], 3, ['row 4']],
   ['Bank,B\nOwner,Ann\n\na,b,c\nx,y,1\nz,y,2', ['a', 'b', 'c'], 2, ['row 4']],
   ['Mine\na,b,c\nx,1,\ny,2,\nz,3,1', ['a', 'b', 'c'], 3, ['row 2']],
