@@ -95,8 +95,7 @@ export function isTotal(
   // The formulas of a file that no spreadsheet program has saved yet may have no results.
   if (!own.length) return saysTotal(last) && above.some(({ length }) => length)
   if (hasTotalWord(labelOf(last))) return own.some(isSum)
-  const { length } = textsIn(last)
-  const isOnlySums = length <= numbers.length / 2 || (own.length === length && length < numbers.length)
+  const isOnlySums = own.length === textsIn(last).length && own.length < numbers.length
   return isOnlySums && own.every(({ number, above }) => mayBeSum(number, above, exactSum(above)))
 }
 

@@ -123,8 +123,9 @@ export class TableBuilder {
         `Counted like the others, though called totals: ${countNoun(totals, 'row')} ("${called}").`,
       )
     for (const line of [...this.#sums, ...this.#average].slice(0, WARNING_BUDGET)) {
-      const row = line === this.#last ? 'The last row' : `Row ${line.number}`
-      counting.push(`${row} may sum up the others, and is counted like them: ${lineText(line)}.`)
+      const [row, below] =
+        line === this.#last ? ['The last row', ''] : [`Row ${line.number}`, ', as is what stands below it']
+      counting.push(`${row} may sum up the others: ${lineText(line)}. It is counted like them${below}.`)
     }
     if (truncated) counting.push(`Row cap reached: only the first ${this.#cap} rows were kept.`)
 

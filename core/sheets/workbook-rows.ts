@@ -16,6 +16,7 @@ const FIRST_DAY = 20_000
 const TIME = /[hs]/i
 /** A share of a sum, or the next number, is an entry: "=MAX(A2:A9)+1". */
 const ONE_FUNCTION = /^=[A-Z]+\([^()]*\)$/i
+const ADDED_CELLS = /^=[A-Z]+\d+(\+[A-Z]+\d+)+$/i
 /** Numbers that a person would write as the file does. */
 const SHORT = /^-?(?:\d+|\d{1,9}\.\d{0,5}[1-9])$/
 
@@ -81,9 +82,12 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
     }
     const hasSum = cells.some(({ formula = '', column: col }) => {
       if (ONE_FUNCTION.test(formula)) return summedAbove({ areasOf }, formula, { row, col })
-      // As the tax on a total is.
-      const areas = totals.size ? [...areasOf(formula, { row, col })] : []
-      return areas.length && areas.every(({ from }) => from.col === col && totals.has(from.row))
+      const isAdded = ADDED_CELLS.test(formula)
+      const areas = isAdded || totals.size ? [...areasOf(formula, { row, col })] : []
+      // The tax on a total is no entry either.
+      const isPart = ({ from }: Range) =>
+        from.col === col && from.row < row && (isAdded || totals.has(from.row))
+      return areas.length && areas.every(isPart)
     })
     if (hasSum) totals.add(row)
     if (texts.size) rows.push({ number: row + 1, cells: texts, hasSum })

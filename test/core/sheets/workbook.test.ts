@@ -29,7 +29,7 @@ test('nor are the average and the best below it, but a number made of those abov
   expect(read(row('Area', 'Sum'), ...groups).warnings).toEqual([
     'Counted like the others, though called totals: 2 rows ("N total").',
   ])
-  const taxed = [row('Net', '=SUM(B2:B3)'), row('Tax', '=B4*0.2'), row('To pay', '=B4+B5')]
+  const taxed = [row('Net', '=B2+B3'), row('Tax', '=B4*0.2'), row('To pay', '=B4+B5')]
   expect(read(row('Work', 'Cost'), row('Paint', 50), row('Wood', 20), ...taxed).rows).toHaveLength(2)
   const numbered = [
     row('No', 'Who'),
