@@ -56,7 +56,9 @@ export function headerAt(
     if (isMore && count >= least && mayBeHeader(rows[row])) starts.push(row)
     if (count === widths[row]) most = Math.max(most, count)
   }
-  return starts.find(isSure) ?? starts[0] ?? 0
+  // A remark beside an entry makes no names of it: above those is a title, or below them another full row.
+  const isLikely = (row: number) => !(counts[row - 1] > 1) || counts[row + 1] >= least
+  return starts.find(isSure) ?? starts.find(isLikely) ?? 0
 }
 
 function mayBeHeader(fields: Fields): boolean {

@@ -95,6 +95,7 @@ test.each([
   ['Mine\na,b,c\nx,1,\ny,2,\nz,3,1', ['a', 'b', 'c'], 3, ['row 2']],
   ['a,b\nx,1\ny,2\n\nPrinted today,', ['a', 'b'], 2, ['below the table: Printed today']],
   ['BILL,,,Day,May 5\nTo,Ann,,No,7\n\na,b,c,d\nx,1,2,3\ny,4,5,6', ['a', 'b', 'c', 'd'], 2, ['row 4']],
+  ['Name,City\nAnn,Rome\nBen,Bari,moved\nCem,Oslo\nDi,Bonn,new', ['Name', 'City'], 4, ['Row 3 has 3 fields']],
   ['Name,,Road,Town\nAnn,Lee,,Rome\nBen,Ray,High,Oslo', ['Name', 'Column 2', 'Road', 'Town'], 2, []],
   [',Cost\nRent,5\nFood,2', ['Column 1', 'Cost'], 2, []],
   ['Item,Cost\nRent,5\nFood,2.1\nTotal,7.10', ['Item', 'Cost'], 2, ['Row 4 sums up']],
