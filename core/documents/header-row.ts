@@ -39,8 +39,9 @@ export function headerAt(
   const least = Math.max(2, Math.min(3, usual), MOST * usual)
   // "Invoice, , , Date: 5 May" may be as full. But names have no gap between them, and stand above amounts.
   const isSure = (row: number) => {
-    const end = rows.findIndex((_, next) => next > row && isApart(next))
-    const below = rows.slice(row + 1, end < 0 ? undefined : end)
+    let end = row + 1
+    while (end < rows.length && !isApart(end)) end++
+    const below = rows.slice(row + 1, end)
     const hasAmounts = (_: unknown, column: number) => {
       const texts = textsIn(below.map((fields) => fields[column]))
       return texts.length > 0 && !texts.some((text) => LETTER.test(text))
