@@ -2,6 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { posix, relative, resolve } from 'node:path'
+import { importsIn } from './imports.mjs'
 import { installPackages, ownNode } from './packages.mjs'
 import { ROOT, say } from './run.mjs'
 
@@ -11,9 +12,12 @@ const WIRING = 'test/src/wiring.test.ts'
 const WORKERS = '--maxWorkers=3'
 /** A type error in a file names its line. Any other, such as a broken tsconfig.json, concerns every check. */
 const IN_FILE = /\(\d+,\d+\): /
+const TEST = /\.test\.tsx?$/
+
+const isHere = (/** @type {string} */ place) => existsSync(`${ROOT}/${place}`)
 
 const asked = process.argv.slice(2).map((place) => relative(ROOT, resolve(place)).replaceAll('\\', '/'))
-const unknown = asked.filter((place) => !place || place.startsWith('..') || !existsSync(`${ROOT}/${place}`))
+const unknown = asked.filter((place) => !place || place.startsWith('..') || !isHere(place))
 if (!asked.length || unknown.length) {
   for (const place of unknown) say(`There is no ${place || 'single folder in that'} here.`)
   say('Usage: npm run check <folder or file> …')
@@ -22,7 +26,9 @@ if (!asked.length || unknown.length) {
 
 await installPackages({ tools: true })
 const node = ownNode()
-const tests = asked.flatMap(testsOf).filter((place) => existsSync(`${ROOT}/${place}`))
+const own = asked.map((place) => testsOf(place).filter(isHere))
+const tests = own.flat()
+const untested = asked.filter((_, at) => !own[at].length)
 const places = [...new Set([...asked, ...tests])]
 let failed = false
 /** Files of others with type errors, which may come from a change here. */
@@ -65,20 +71,40 @@ failed =
   tool('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', ...places]).status !== 0 ||
   failed
 failed = tool('scripts/rooms.mjs', []).status !== 0 || failed
-if (!tests.length) say(`No tests stand beside ${asked.join(', ')}.`)
+if (untested.length)
+  say(`No test imports or bears the name of ${untested.join(', ')}: check the folder, too.`)
 failed =
   tool('node_modules/vitest/vitest.mjs', ['run', WORKERS, ...new Set([...tests, WIRING])]).status !== 0 ||
   failed
 process.exit(failed ? 1 : 0)
 
 /**
- * Where the tests of a folder or file stand. A file has those of its whole folder.
+ * A folder has all of its tests, a file only those that import it or bear its name.
  * @param {string} place
  */
 function testsOf(place) {
-  if (/\.test\.tsx?$/.test(place)) return [place]
-  const folder = statSync(`${ROOT}/${place}`).isDirectory() ? place : posix.dirname(place)
-  return folder === '.' ? [] : /^test(\/|$)/.test(folder) ? [folder] : testsFor(folder)
+  if (TEST.test(place)) return [place]
+  if (!statSync(`${ROOT}/${place}`).isDirectory()) return testsOfFile(place)
+  return /^test(\/|$)/.test(place) ? [place] : testsFor(place)
+}
+
+/**
+ * A file that no test imports has those of the files beside it that use it.
+ * @param {string} file
+ */
+function testsOfFile(file) {
+  const room = `${posix.dirname(file)}/`
+  const imports = [...importsIn(['common', 'core', 'shell', 'src', 'scripts', 'test'])]
+  const reached = new Set([file])
+  for (let level = [file]; level.length; ) {
+    const importers = imports.filter(({ target }) => level.includes(target)).map((one) => one.file)
+    const named = level.map((one) => `test/${one.replace(/\.\w+$/, '')}.test.ts`)
+    const tests = [...importers.filter((one) => TEST.test(one)), ...named.filter(isHere)]
+    if (tests.length) return tests
+    level = [...new Set(importers)].filter((one) => one.startsWith(room) && !reached.has(one))
+    for (const one of level) reached.add(one)
+  }
+  return []
 }
 
 /**
@@ -88,11 +114,11 @@ function testsOf(place) {
  */
 function testsFor(folder) {
   const own = `test/${folder}`
-  if (existsSync(`${ROOT}/${own}`)) return [own]
+  if (isHere(own)) return [own]
   const above = posix.dirname(folder)
   if (above.includes('/')) return testsFor(above)
-  if (!existsSync(`${ROOT}/test/${above}`)) return []
+  if (!isHere(`test/${above}`)) return []
   return readdirSync(`${ROOT}/test/${above}`)
-    .filter((name) => name.startsWith(posix.basename(folder)) && /\.test\.tsx?$/.test(name))
+    .filter((name) => name.startsWith(posix.basename(folder)) && TEST.test(name))
     .map((name) => `test/${above}/${name}`)
 }

@@ -1,14 +1,9 @@
 // Rooms import each other one way only. This names every circle of rooms, with an import for each step of it.
-import { readdirSync, readFileSync } from 'node:fs'
-import { posix } from 'node:path'
-import { ROOT, say } from './run.mjs'
+import { importsIn } from './imports.mjs'
+import { say } from './run.mjs'
 
 /** The folders whose own folders are rooms. */
 const HOUSES = ['core', 'src/components']
-
-/** Imports that run: `import type` and `typeof import(…)` leave nothing behind. */
-const IMPORT =
-  /^(?:import|export) (?!type )(?:[^'"]*? from )?'(\.[^']+)'|(?<!typeof )\bimport\('(\.[^']+)'\)/gm
 
 /** @param {string} file */
 function roomOf(file) {
@@ -21,17 +16,11 @@ function roomOf(file) {
 function doors() {
   /** @type {Map<string, Map<string, string>>} */
   const found = new Map()
-  for (const house of HOUSES) {
-    for (const name of readdirSync(`${ROOT}/${house}`, { recursive: true, encoding: 'utf8' })) {
-      const file = `${house}/${name.replaceAll('\\', '/')}`
-      const from = roomOf(file)
-      if (!from || !/\.tsx?$/.test(file)) continue
-      for (const match of readFileSync(`${ROOT}/${file}`, 'utf8').matchAll(IMPORT)) {
-        const target = posix.join(posix.dirname(file), match[1] ?? match[2])
-        const to = roomOf(target)
-        if (to && to !== from) found.set(from, (found.get(from) ?? new Map()).set(to, `${file} → ${target}`))
-      }
-    }
+  for (const { file, target } of importsIn(HOUSES)) {
+    const from = roomOf(file)
+    const to = roomOf(target)
+    if (from && to && to !== from)
+      found.set(from, (found.get(from) ?? new Map()).set(to, `${file} → ${target}`))
   }
   return found
 }
