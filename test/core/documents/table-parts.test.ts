@@ -119,6 +119,19 @@ test.each([
 })
 
 test.each([
+  ['Day,Station,Cost\n2026-01-02,Shell,60\n2026-01-09,Total,58\n2026-01-16,Total,63', 3],
+  ['Station,Litres,Cost\nShell,40,60\nAral,38,58\nTotal,41,63', 3],
+  ['English,German\nbread,Brot\nsum,Summe\ntotal,gesamt', 3],
+  ['Item,Cost\nRent,800\nFood,200\nGas,60\nWater,30\nTotal,1000', 4],
+  ['No,Item,Cost\n1,Rent,800\n2,Food,200\n3,Total,1000', 2],
+])(
+  'what is called "Total" is an entry where it is filled like one and sums up nothing: %j',
+  (text, count) => {
+    expect(parseSheetBuffer(Buffer.from(text), 'a.csv').rows).toHaveLength(count)
+  },
+)
+
+test.each([
   ['Rent|5 €\nTotal Wine|2 €\nFood|4 €\nTotal|11 €\nHighest|5 €', 'between "| Food | 4 € |" and "| Total |'],
   ['Rent|5 €\nFood|4 €\nNet sum|9 €\nTax|1 €\nTotal|10 €', 'between "| Food | 4 € |" and "| Net sum |'],
   ['Rent|5 €\nFood|4 €\nTotal with tax|10 €', 'between "| Food | 4 € |" and "| Total with'],
