@@ -69,7 +69,9 @@ export function behindItem(texts: string[], at: number, text: string): number {
   const own = items.indexOf(at)
   const isNext = (i: number) =>
     i > 0 && i < items.length && isNextNumber(texts[items[i]], texts[items[i - 1]])
-  if (own < 0) return at + 1
+  // Rows of a table below each other are whole: what follows one, as the sum of its group, is no part of it.
+  const isRow = texts[at].includes('\t') && items.some((item, i) => items[i + 1] === item + 1)
+  if (own < 0 || isRow) return at + 1
   if (isNext(own + 1)) return items[own + 1]
   const lengths = new Set<number>()
   for (let i = own; isNext(i); i--) lengths.add(items[i] - items[i - 1])

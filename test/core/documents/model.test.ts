@@ -611,6 +611,10 @@ test('a paragraph is not written over with what was meant for its neighbour', ()
   const open = { op: 'replace_paragraph', index: 1, text: 'Wednesday: Ann opens the shop at 9.' }
   const week = validateSpec('docx', { sections: [{ paragraphs: days }] }, 'Week')
   expect(applyOps(week, [open]).ir.doc.sections[0].paragraphs).toEqual([days[0], open.text])
+  const weeks = ['Week 1: easy runs, one rest day', 'Week 2: hills on Friday']
+  const plan = validateSpec('docx', { sections: [{ paragraphs: weeks }] }, 'Plan')
+  const easy = { op: 'replace_paragraph', index: 1, text: 'Week 2: easy runs, two rest days' }
+  expect(applyOps(plan, [easy]).ir.doc.sections[0].paragraphs).toEqual([weeks[0], easy.text])
   // A text may have all the words of the title.
   const [title, ...clauses] = ['Flat in Mill Lane', 'It has two rooms.', 'It is let for a year.']
   const lease = validateSpec('docx', { sections: [{ heading: title, paragraphs: clauses }] }, 'Lease')

@@ -33,6 +33,22 @@ test('the positions of an invoice keep a cell of their own, also as "1."', () =>
   expect(part('word/document.xml')).toBe(bill(...rows, ['2.', 'Desk', '210'], ['3.', 'Chair', '80']))
 })
 
+test('a position stands below the one that it is to follow, and not below the sum of its group', () => {
+  const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
+  const bill = (...rows: string[]) => {
+    const [shell, fittings] = [
+      line('1.1', 'Digging', '50') + line('1.2', 'Walls', '90'),
+      line('2.1', 'Doors', '40'),
+    ]
+    const all = [shell, ...rows, line('', 'Sum of the shell', '140'), line('2', 'Fittings', ''), fittings]
+    return `<w:document xmlns:w="w"><w:body><w:tbl>${all.join('')}</w:tbl></w:body></w:document>`
+  }
+  const roof = { op: 'add_paragraph', text: '1.3\tRoof\t70', after: 'Walls' }
+  expect(edit(zip({ 'word/document.xml': bill() }), 'docx', roof).part('word/document.xml')).toBe(
+    bill(line('1.3', 'Roof', '70')),
+  )
+})
+
 test('a text below a table looks like other texts, and not like its cells', () => {
   const table = `<w:tbl><w:tr><w:tc><w:p>${run('Who', BOLD)}</w:p></w:tc>${cell('What')}</w:tr></w:tbl>`
   const plan = (...more: string[]) =>
