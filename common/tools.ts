@@ -136,6 +136,11 @@ export interface ToolDefinition {
   asksInTurn?: boolean
   /** How long a call may take; three minutes when absent. */
   timeoutMs?: number
+  /**
+   * A call starts or ends work that goes on by itself: agents, a study, a schedule. Made again in a later step of the
+   * same answer, one that starts some gives what it has started.
+   */
+  work?: 'starts' | 'ends'
   /** What the model is told beside "Stopped by the user." where more goes on than it would think. */
   goesOn?: string
   /** Fails with a sentence for the model. */

@@ -13,6 +13,7 @@ import { keepsOrder } from './call-order.ts'
 import { inText, isOwnStep, isQuoted, quotable } from './quoted-calls.ts'
 import { watchForRepetition } from './repetition.ts'
 import { runTools } from './run-tools.ts'
+import { type StartedWork, startedBefore } from './started-work.ts'
 import { strangersIn } from './strangers.ts'
 import { streamInto } from './stream-parts.ts'
 import { STOPPED } from './tool-step.ts'
@@ -61,6 +62,7 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
   let lastText = ''
   let wrapUp = WRAP_UP
   const repetitionIn = watchForRepetition()
+  const started: StartedWork = new Map()
 
   for (let step = 0; step < maxSteps; step++) {
     await options.takeTurn?.()
@@ -92,7 +94,7 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     const tools = [...new Set([...offered, ...options.tools])]
     const { length } = messages
     const calledAt = Date.now()
-    const outcomes = await runTools({ ...options, tools }, answer, sources)
+    const outcomes = await runTools({ ...options, tools }, answer, sources, started)
     const read = strangersIn(outcomes, { app: options.app, tools })
     // Whoever goes on with this talk has read it, too.
     const { ctx } = options
@@ -100,7 +102,9 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     const repetition = repetitionIn({
       calls: answer.toolCalls,
       results: messages.slice(length + 1),
-      changes: answer.toolCalls.some((call) => keepsOrder(call, tools)),
+      changes: answer.toolCalls.some(
+        (call) => keepsOrder(call, tools) && !startedBefore(started, call, tools),
+      ),
       calledAt,
     })
     if (repetition === 'told') messages.push(ownNote(SAME_AGAIN))

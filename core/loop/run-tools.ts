@@ -7,6 +7,7 @@ import { countsOn, keepsOrder } from './call-order.ts'
 import { Questions } from './call-tool.ts'
 import type { LoopOptions } from './loop.ts'
 import { addSources, withSources } from './sources.ts'
+import { noteStarted, type StartedWork, startedBefore } from './started-work.ts'
 import { keptArguments } from './tool-arguments.ts'
 import { runStep, type ToolOutcome } from './tool-step.ts'
 
@@ -24,6 +25,7 @@ export async function runTools(
   options: LoopOptions,
   answer: CompletionResult,
   sources: CitationSource[],
+  started: StartedWork = new Map(),
 ): Promise<ToolOutcome[]> {
   const { app, ref, info, helper, messages, tools, sink, signal } = options
   const ctx = { ...options.ctx, answeredAt: Date.now() }
@@ -57,6 +59,11 @@ export async function runTools(
     }
   }
   for (const [i, call] of toolCalls.entries()) {
+    const before = startedBefore(started, call, tools)
+    if (before) {
+      runs.push(Promise.resolve(before))
+      continue
+    }
     // A call that keeps the order waits for all before it, any other up to the latest that does.
     const awaited = runs.slice(0, inOrder.lastIndexOf(true, i) + 1)
     const turn = turnOf(call, awaited)
@@ -82,6 +89,7 @@ export async function runTools(
   // A call that fails for good ends the run, but not while others still write into the answer.
   await Promise.allSettled(runs)
   const outcomes = await Promise.all(runs)
+  noteStarted(started, toolCalls, outcomes, tools)
 
   const sees = info.vision || info.inputs?.includes('image')
   const canHelp = helper?.inputs.includes('image')

@@ -10,6 +10,7 @@ const LABEL_LENGTH = 40
 
 const bidPack: Tool = {
   name: 'bid_pack',
+  work: 'starts',
   risk: 'agents',
   timeoutMs: 120_000,
   description:

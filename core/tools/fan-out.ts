@@ -13,6 +13,7 @@ const DEPLOY_TOOLS = ['pc', 'web', 'cloudflare']
 
 const fanOut: Tool = {
   name: 'fan_out',
+  work: 'starts',
   risk: 'agents',
   timeoutMs: 120_000,
   description:

@@ -20,6 +20,7 @@ const LENGTH = { name: 60, audience: 600, instructions: 1500, step: 40 }
 
 const focusGroup: Tool = {
   name: 'focus_group',
+  work: 'starts',
   risk: 'agents',
   timeoutMs: 120_000,
   description:

@@ -14,6 +14,7 @@ const LABEL_LENGTH = 50
 
 const deepResearch: Tool = {
   name: 'deep_research',
+  work: 'starts',
   risk: 'agents',
   timeoutMs: 2 * MINUTE,
   description:
@@ -72,6 +73,7 @@ const withoutAnswer = ({ unanswered }: ResearchState) =>
 
 const stop: Tool = {
   name: 'deep_research_stop',
+  work: 'ends',
   risk: 'agents',
   description:
     'Stop a running deep research and cancel its swarm. Nothing is posted and no partial report is kept.',

@@ -108,6 +108,7 @@ export const runTools = <R extends StudyRun>(kind: RunTools<R>): Tool[] => [
   },
   {
     name: `${kind.name}_stop`,
+    work: 'ends',
     risk: 'agents',
     description: kind.stop,
     parameters: BY_ID,

@@ -26,6 +26,7 @@ const LENGTH = { label: 70, step: 40 }
 
 const tournament: Tool = {
   name: 'tournament',
+  work: 'starts',
   risk: 'agents',
   timeoutMs: 120_000,
   description:

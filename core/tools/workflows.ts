@@ -14,6 +14,7 @@ function find(args: ToolArgs, ctx: Caller) {
 
 const runWorkflow: Tool = {
   name: 'run_workflow',
+  work: 'starts',
   risk: 'agents',
   touches: (args, ctx) => find(args, ctx)?.name,
   timeoutMs: TIMEOUT_MS,

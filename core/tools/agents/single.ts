@@ -23,6 +23,7 @@ const LISTED_TASK = 100
 
 export const spawnAgent: Tool = {
   name: 'spawn_agent',
+  work: 'starts',
   risk: 'agents',
   description:
     'Start one background agent. For two or more agents use spawn_agents instead (parallel, with reconcile). Give it a complete, self-contained task: it cannot see this conversation.',
@@ -91,6 +92,7 @@ const noAgent = (id: string) => `No agent ${id}. list_agents gives the ids.`
 
 export const stopAgent: Tool = {
   name: 'stop_agent',
+  work: 'ends',
   risk: 'agents',
   description: 'Stop a running background agent, or a whole swarm with swarm_id.',
   parameters: fields([], { agent_id: { type: 'string' }, swarm_id: { type: 'string' } }),

@@ -26,6 +26,7 @@ const idsOf = (agents: Agent[]) => agents.map(({ id }) => id)
 
 export const spawnSwarm: Tool = {
   name: 'spawn_swarm',
+  work: 'starts',
   risk: 'agents',
   description:
     'Start a full swarm of any size (10, 500, 2500, 10000): give the exact number of agents the user asked for and the goal. Crouton plans that many distinct assignments and EVERY agent starts at once (no limit), each on Divazud Adevo with its full 1M-token context and max reasoning, with web search. Give context_paths (folders or files on this PC) to hand every agent the same context pack of up to about 1M tokens. Returns right away; when the agents finish, their reports are merged and the combined answer is posted in this chat automatically and saved to Downloads. Use this for any request for more than about 10 agents or for a "swarm".',
@@ -96,6 +97,7 @@ export const spawnSwarm: Tool = {
 
 export const spawnAgents: Tool = {
   name: 'spawn_agents',
+  work: 'starts',
   risk: 'agents',
   description:
     "Start a small swarm where you write each agent's task yourself (up to about 10 agents; for more use spawn_swarm, which plans the tasks for any count). All run in parallel. By default it waits for all of them and then reconciles their reports into one combined answer (agreements, conflicts, gaps), which is returned to you. Default model is Divazud Adevo (free, 1M context, vision/audio/video). Each task must be self-contained.",

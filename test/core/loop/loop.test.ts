@@ -255,6 +255,34 @@ test.each([
   expect(requests).toHaveLength(times + 1)
 })
 
+test('an order starts once in an answer, however often the model gives it', async () => {
+  const made: string[] = []
+  const spawn = fakeTool('spawn', {
+    work: 'starts',
+    risk: 'write',
+    run: async ({ task }) => `Started agent ${made.push(task)}.`,
+  })
+  const order = { name: 'spawn', args: { task: 'Slogans', count: 3 } }
+  const inOtherOrder = { name: 'spawn', args: { count: 3, task: 'Slogans' } }
+  bench.model.reply(
+    { tools: [order, order] },
+    { tools: [order] },
+    { tools: [inOtherOrder, { name: 'spawn', args: { task: 'Names' } }] },
+    { tools: [order] },
+    { tools: [order] },
+    { tools: [{ name: 'stop' }] },
+    { tools: [order] },
+    'They work.',
+  )
+  const tools = [spawn, fakeTool('stop', { work: 'ends' })]
+  const { parts, requests } = await run(tools, { ctx: { autoApprove: true } })
+
+  // Two at once are two. What was stopped may be wanted anew.
+  expect(made).toEqual(['Slogans', 'Slogans', 'Names', 'Slogans'])
+  expect(parts.filter((part) => part.type === 'tool')).toHaveLength(5)
+  expect(requests[2].messages.at(-1).content).toMatch(/nothing was started again.+\nStarted agent 1\./)
+})
+
 test.each([
   [['look'], 8],
   [['look', 'listen', 'smell'], 10],
