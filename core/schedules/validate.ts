@@ -209,9 +209,15 @@ function firstOf({ time, at, weekdays }: RecurrenceInput, intervalMinutes: numbe
   return computeNextRun({ recurrence: { kind, time: timeOf(said), weekdays: days }, timezone: zone })
 }
 
+/** No month has a sixth Monday: the 15th is a date, whatever weekday stands beside it. */
+const MOST_OF_A_WEEKDAY = 5
+
 /** For "every first Monday" models give the weekday and a `monthDay` of 1, or write it all into one of them. */
-const namesWeekday = ({ weekdays, monthDay }: RecurrenceInput) =>
-  splitAt(',', weekdays).length > 0 || WEEKDAYS.some((day) => textOf(monthDay).toLowerCase().includes(day))
+function namesWeekday({ weekdays, monthDay }: RecurrenceInput): boolean {
+  const days = splitAt(',', weekdays).length
+  const isDate = Number.parseFloat(String(monthDay)) > MOST_OF_A_WEEKDAY || days === WEEKDAYS.length
+  return (days > 0 && !isDate) || WEEKDAYS.some((day) => textOf(monthDay).toLowerCase().includes(day))
+}
 
 /** Models also count from the end, or write "last" and "15th". */
 function monthDayOf(given: unknown): number {

@@ -1,5 +1,6 @@
 /** What models read of the schedules. A calendar that was imported may hold thousands: they ask for what they need. */
 import { type CalendarOccurrence, comingRun, type ScheduleRecord } from '../../common/schedules/schedule.ts'
+import { rhythmOf } from '../../common/schedules/series-words.ts'
 import { wholeDaysOf } from '../../common/schedules/whole-days.ts'
 import { dateIn } from '../../common/schedules/zones.ts'
 import type { Tool, ToolArgs, ToolContext } from '../../common/tools.ts'
@@ -41,12 +42,12 @@ async function eventsBetween(
   const zone = zoneOf(ctx)
   const span = { from: dayIn(zone, from || to).begins, to: dayIn(zone, to || from).ends }
   const events = await app.schedules.calendarEvents({ owner, ...span })
-  const kinds = new Map(found.map(({ id, recurrence }) => [id, recurrence.kind]))
-  const wanted = events.filter(({ scheduleId, status }) => kinds.has(scheduleId) && status !== 'paused')
+  const rhythms = new Map(found.map((schedule) => [schedule.id, rhythmOf(schedule)]))
+  const wanted = events.filter(({ scheduleId, status }) => rhythms.has(scheduleId) && status !== 'paused')
   // What runs every quarter of an hour has one line a day.
   const days = Map.groupBy(wanted, ({ scheduleId, at }) => `${scheduleId} ${localDay(at, zone)}`)
   const list = listed([...days.values()], ([event, ...others]) =>
-    eventLine(event, zone, others.length, kinds.get(event.scheduleId) !== 'once'),
+    eventLine(event, zone, others.length, rhythms.get(event.scheduleId)!),
   )
   return from && to ? list : `${onlyDay(dayAt(zone, span.from))}\n${list}`
 }
@@ -58,7 +59,7 @@ const onlyDay = (date: string) =>
 const localDay = (at: number, zone: string) => dateIn(zone, at).getTime()
 
 /** "No training on the 6th" would delete every training, where nothing tells that there are others. */
-function eventLine(event: CalendarOccurrence, zone: string, others: number, repeats: boolean): string {
+function eventLine(event: CalendarOccurrence, zone: string, others: number, rhythm: string): string {
   const { scheduleId, title, kind, at, duration = 0, isAllDay } = event
   const { first, last } = wholeDaysOf(event)
   const [begins, end] = isAllDay
@@ -66,7 +67,7 @@ function eventLine(event: CalendarOccurrence, zone: string, others: number, repe
     : [at, at + duration].map((at) => timeText(zone, at))
   const ends = end === begins ? '' : ` to ${end}`
   const more = others ? `, and ${others} more times that day` : ''
-  return `- ${begins}${ends}: "${title}" (${kind})${repeats ? ', the whole series:' : ''} ${scheduleId}${more}`
+  return `- ${begins}${ends}: "${title}" (${kind})${rhythm && `, the whole series (${rhythm}):`} ${scheduleId}${more}`
 }
 
 const DAY = { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' } as const
@@ -81,5 +82,6 @@ export function nextRun(schedule: ScheduleRecord, none = '—'): string {
 
 export function lineOf(schedule: ScheduleRecord): string {
   const { id, title, kind, status, timezone, runCount } = schedule
-  return `- ${id} "${title}" (${kind}, ${status}): next ${nextRun(schedule)} (${timezone}), ${runCount} runs`
+  const rhythm = rhythmOf(schedule)
+  return `- ${id} "${title}" (${kind}, ${status}): next ${nextRun(schedule)} (${timezone}), ${runCount} runs${rhythm && `, ${rhythm}`}`
 }

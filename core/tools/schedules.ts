@@ -10,8 +10,9 @@ import {
   type ScheduleKind,
   type ScheduleRecord,
 } from '../../common/schedules/schedule.ts'
+import { rhythmOf } from '../../common/schedules/series-words.ts'
 import { checked, is } from '../../common/shape.ts'
-import { asText, comparable, lines, oneLine, splitAt, upperFirst } from '../../common/text.ts'
+import { asText, comparable, lines, oneLine, splitAt, textOf, upperFirst } from '../../common/text.ts'
 import type { Caller, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { wasMadeHere } from '../loop/strangers.ts'
 import {
@@ -81,11 +82,18 @@ function fieldsInWords(args: ToolArgs): string {
   return plainRows({ ...args, recurrence: { ...recurrence, weekdays } })
 }
 
-/** "Every 5 minutes" would be told as done. */
-const shortest = ({ recurrence: { intervalMinutes } }: ScheduleRecord) =>
-  intervalMinutes === SHORTEST_INTERVAL
-    ? ` It runs every ${intervalMinutes} minutes, the shortest interval.`
-    : ''
+/** Who moves "Training" to another hour knows by it that there are two a week. "Every 5 minutes" would be told as done. */
+function repeating(schedule: ScheduleRecord): string {
+  const isShortest = schedule.recurrence.intervalMinutes === SHORTEST_INTERVAL
+  const rhythm = rhythmOf(schedule)
+  return rhythm && `It repeats ${rhythm}${isShortest ? ', the shortest interval' : ''}.`
+}
+
+/** "Bring the papers", written beside the time, would be told as noted. */
+function notKept({ recurrence }: ToolArgs): string {
+  const names = isRecord(recurrence) ? unknownIn(recurrence).filter((name) => NOT_WHEN.includes(name)) : []
+  return names.length ? `Not kept: ${names.join(', ')}.` : ''
+}
 
 /** Nobody can have named what is to work by itself while nobody looks. */
 const runsItself = (kind: unknown) => (kind === 'reminder' || kind === 'event' ? undefined : '')
@@ -101,6 +109,7 @@ function touches({ id, prompt }: ToolArgs, ctx: Caller): string | undefined {
 export const scheduleTools = ofGroup('agents', [
   {
     name: 'schedule_create',
+    work: 'starts',
     risk: ({ kind }) => (kind === 'agent' ? 'agents' : 'read'),
     touches: ({ kind }) => runsItself(kind),
     keepsOrder: true,
@@ -117,7 +126,8 @@ export const scheduleTools = ofGroup('agents', [
       if (ctx.app.tenant && input.kind === 'reminder') input.chatId ??= ctx.chatId
       const schedule = ctx.app.schedules.create(input, ctx.owner)
       const { title, id } = schedule
-      return `Created "${title}" (${id}).${shortest(schedule)} Next run: ${nextRun(schedule, 'never')} (${schedule.timezone}). `
+      const created = `Created "${title}" (${id}). Next run: ${nextRun(schedule, 'never')} (${schedule.timezone}). `
+      return created + [repeating(schedule), notKept(args)].filter(Boolean).join(' ')
     },
   },
   scheduleList,
@@ -135,11 +145,12 @@ export const scheduleTools = ofGroup('agents', [
       const patch = inputOf(args, EDITABLE, ctx)
       assertGoesOn(before, patch)
       const schedule = ctx.app.schedules.update(before.id, patch, ctx.owner)
-      return `Updated "${schedule.title}".${shortest(schedule)} Next run: ${nextRun(schedule)}.`
+      return `Updated "${schedule.title}". Next run: ${nextRun(schedule)}. ${repeating(schedule)}`.trim()
     },
   },
   {
     name: 'schedule_delete',
+    work: 'ends',
     risk: 'agents',
     touches,
     keepsOrder: true,
@@ -157,7 +168,9 @@ export const scheduleTools = ofGroup('agents', [
           `Nothing is called just "${args.id}". If it is this one, give its id:\n${lineOf(found)}`,
         )
       ctx.app.schedules.remove(id, ctx.owner)
-      return id === args.id ? `Deleted schedule ${id}.` : `Deleted "${title}" (${id}).`
+      const deleted = id === args.id ? `Deleted schedule ${id}.` : `Deleted "${title}" (${id}).`
+      // Without it, nobody could put the series back.
+      return `${deleted} It was:\n${lineOf(found)}`
     },
   },
   {
@@ -215,10 +228,11 @@ function known(args: ToolArgs, ctx: ToolContext): ScheduleRecord {
 }
 
 /** "Wednesday instead, just this week" would end what comes every Monday. */
-function assertGoesOn({ title, recurrence }: ScheduleRecord, patch: ScheduleInput): void {
-  if (recurrence.kind === 'once' || patch.recurrence?.kind !== 'once') return
+function assertGoesOn(schedule: ScheduleRecord, patch: ScheduleInput): void {
+  const rhythm = rhythmOf(schedule)
+  if (!rhythm || patch.recurrence?.kind !== 'once') return
   throw new Error(
-    `"${title}" repeats, and this would end it. To move one of its times, make a single one by schedule_create, and tell the user that the usual one stays. If it is to repeat no longer, delete it first.`,
+    `"${schedule.title}" repeats ${rhythm}, and this would end it. To move one of its times, make a single one by schedule_create, and tell the user that the usual one stays. If it is to repeat no longer, delete it first.`,
   )
 }
 
@@ -239,12 +253,22 @@ function recurrenceIn(text: string) {
   )
 }
 
-/** A reminder for the `times` 07:00 and 20:00 would be told as made, and ring once, at the usual time. */
-function assertKnown(recurrence: Record<string, unknown>): void {
-  const unknown = Object.keys(recurrence).find(
-    // False, 0 or an empty list, as in `exceptions: []`, wants nothing.
+/** What models also write there of an event. None of it changes when it rings. */
+const NOT_WHEN = ['duration', 'end', 'note', 'notes', 'title', 'description', 'location']
+
+/** The `end` of what repeats is its last day, unless it is a mere time of day. */
+const saysNotWhen = (name: string, { kind, end }: Record<string, unknown>) =>
+  NOT_WHEN.includes(name) && (name !== 'end' || kind === 'once' || IS_HOUR.test(textOf(end)))
+
+/** What a schedule has no place for. False, 0 or an empty list, as in `exceptions: []`, wants nothing. */
+const unknownIn = (recurrence: Record<string, unknown>): string[] =>
+  Object.keys(recurrence).filter(
     (name) => listOf(recurrence[name]).length && !Object.hasOwn(RECURRENCE_INPUT, name),
   )
+
+/** A reminder for the `times` 07:00 and 20:00 would be told as made, and ring once, at the usual time. */
+function assertKnown(recurrence: Record<string, unknown>): void {
+  const unknown = unknownIn(recurrence).find((name) => !saysNotWhen(name, recurrence))
   if (unknown)
     throw new Error(
       `A recurrence has no "${unknown}". It takes ${Object.keys(RECURRENCE_INPUT).join(', ')}, and one time of day.`,
@@ -264,8 +288,11 @@ function inputOf(args: ToolArgs, parameters: object, { app, chatId }: Caller): S
   if (input.tools) input.tools = toolGroupsOf(input.tools)
   if (typeof input.recurrence === 'string') input.recurrence = recurrenceIn(input.recurrence)
   if (isRecord(input.recurrence)) {
-    const { timezone, ...recurrence } = input.recurrence
+    const { timezone, type, ...recurrence } = input.recurrence
+    // "Type" is another word for the kind, or tells that it is a reminder.
+    if (isGiven(type)) recurrence.kind ??= type
     assertKnown(recurrence)
+    input.recurrence = recurrence
     if (isGiven(timezone)) input.timezone ??= timezone
   }
   if (typeof input.model === 'string') input.model = modelNamed(app, input.model)

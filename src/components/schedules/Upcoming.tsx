@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { comingRun, type ScheduleRecord } from '../../../common/schedules/schedule.ts'
+import { repeats } from '../../../common/schedules/series-words.ts'
 import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
@@ -7,7 +8,6 @@ import { Badge } from '../widgets/marks.tsx'
 import { useWork } from '../widgets/work.ts'
 import { Cards } from './Cards.tsx'
 import { KIND_LOOKS } from './kinds.ts'
-import { repeats } from './series-words.ts'
 import { formatScheduleTime, useOverlaps } from './times.ts'
 
 const EMPTY =

@@ -14,10 +14,10 @@ import {
   type ScheduleKind,
   type ScheduleRecord,
 } from '../../../common/schedules/schedule.ts'
+import { daysBetween, daysInWords, everyFewDays } from '../../../common/schedules/series-words.ts'
 import { clockTime, dateIn, defaultTimezone, isTimezone, tzParts } from '../../../common/schedules/zones.ts'
 import { upperFirst } from '../../../common/text.ts'
 import { DAY, MINUTE } from '../../../common/time.ts'
-import { daysBetween, daysInWords, everyFewDays } from './series-words.ts'
 import { formatScheduleTime } from './times.ts'
 
 /** "Every other Friday" is stored as an interval of 20,160 minutes, which nobody would recognise. */

@@ -56,7 +56,7 @@ test('input is put in order, or refused with a sentence', async () => {
     [{ recurrence: { kind: 'daily', at: '18:30' } }, { recurrence: { time: '18:30' } }],
     [{ recurrence: { kind: 'daily', at: '2100-01-05T18:00:00' } }, { recurrence: { time: '18:00' } }],
     [{ recurrence: { kind: 'monthly', monthDay: 'last' } }, { recurrence: { monthDay: 31 } }],
-    [{ recurrence: { kind: 'monthly', monthDay: '15th', weekdays: [] } }, { recurrence: { monthDay: 15 } }],
+    [{ recurrence: { kind: 'monthly', monthDay: '15th', weekdays: [5] } }, { recurrence: { monthDay: 15 } }],
     [{ recurrence: { kind: 'monthly', at: '2100-01-15T09:00' } }, { recurrence: { monthDay: 15 } }],
     [{ recurrence: { kind: 'weekly', at: '2100-01-15T09:00' } }, { recurrence: { weekdays: [5] } }],
     [
@@ -262,8 +262,8 @@ test('a model finds an appointment among thousands, and what a day holds', async
   expect(day.split('\n')).toEqual([
     'Only Mon, Jan 18, 2027. For more days give from and to; for the next time of everything, neither.',
     '- Sat, Jan 16, 2027 to Tue, Jan 19, 2027: "Ski holiday" (event)',
-    '- Mon, Jan 18, 2027, 12:00 AM: "Pills" (event), the whole series:, and 23 more times that day',
-    '- Mon, Jan 18, 2027, 8:00 AM: "Standup" (event), the whole series:',
+    '- Mon, Jan 18, 2027, 12:00 AM: "Pills" (event), the whole series (every 60 minutes, from 2027-01-04):, and 23 more times that day',
+    '- Mon, Jan 18, 2027, 8:00 AM: "Standup" (event), the whole series (every day at 08:00, from 2027-01-04):',
     '- Mon, Jan 18, 2027, 9:15 AM to Mon, Jan 18, 2027, 10:15 AM: "Café" (event)',
   ])
 })
@@ -313,7 +313,9 @@ test('a model may name a reminder by its title, where only one can be meant', as
   )
   expect(await call('run_now', { id: 'plumber' })).toBe('Started "Call the plumber" now.')
   expect(await call('delete', { id: 'plumber' })).toContain(`give its id:\n- ${plumber.id} `)
-  expect(await call('delete', { id: 'call the plumber' })).toBe(`Deleted "Call the plumber" (${plumber.id}).`)
+  expect(await call('delete', { id: 'call the plumber' })).toContain(
+    `Deleted "Call the plumber" (${plumber.id}).`,
+  )
   expect(await call('delete', { id: 'lunch' })).toMatch(
     new RegExp(`^Error: Several are called "lunch"\\. Give the id of one:\n- ${lena.id} .*\n- ${tom.id} `),
   )
@@ -331,9 +333,26 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   const made = await call('create', { ...DAILY, ...empty, timezone: 'Europe/Berlin', chat_id: chatId })
   const [{ id, notify }] = bench.app.schedules.list()
   expect(notify).toBe(true)
-  expect(made).toBe(`Created "Water" (${id}). Next run: 12/22/2026, 8:00:00 AM (Europe/Berlin). `)
+  expect(made).toBe(
+    `Created "Water" (${id}). Next run: 12/22/2026, 8:00:00 AM (Europe/Berlin). It repeats every day at 08:00.`,
+  )
   const twice = { kind: 'daily', times: ['07:00', '20:00'] }
   expect(await call('create', { ...DAILY, recurrence: twice })).toContain('A recurrence has no "times".')
+  const lesson = {
+    weekdays: ['tue'],
+    time: '18:00',
+    type: 'weekly',
+    duration: 90,
+    end: '19:30',
+    note: 'Papers',
+  }
+  expect(await call('create', { ...DAILY, title: 'Yoga', recurrence: lesson })).toMatch(
+    /It repeats every Tuesday at 18:00\. Not kept: duration, end, note\.$/,
+  )
+  await call('delete', { id: 'Yoga' })
+  expect(await call('create', { ...DAILY, recurrence: { ...lesson, end: '2027-06-30' } })).toContain(
+    'no "end".',
+  )
   const filledIn = { kind: 'daily', time: '07:00', repeat: false, count: 0, exceptions: [] }
   expect(await call('create', { ...DAILY, title: 'Tea', recurrence: filledIn })).toContain('7:00:00 AM')
   await call('delete', { id: 'Tea' })
@@ -342,11 +361,11 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   expect(await call('create', tokyo)).toContain('10:00:00 AM (Asia/Tokyo)')
   await call('delete', { id: 'Call' })
   expect(await call('update', { id, title: null, kind: 'agent', recurrence: { time: '19:30' } })).toBe(
-    'Updated "Water". Next run: 12/21/2026, 7:30:00 PM.',
+    'Updated "Water". Next run: 12/21/2026, 7:30:00 PM. It repeats every day at 19:30.',
   )
   expect(await call('pause', { id })).toBe('"Water" is now paused.')
   expect(await call('list')).toBe(
-    `- ${id} "Water" (reminder, paused): next 12/21/2026, 7:30:00 PM (Europe/Berlin), 0 runs`,
+    `- ${id} "Water" (reminder, paused): next 12/21/2026, 7:30:00 PM (Europe/Berlin), 0 runs, every day at 19:30`,
   )
   expect(await call('update', { id, recurrence: { kind: 'interval', intervalMinutes: 5 } })).toContain(
     'every 15 minutes, the shortest interval',
@@ -363,7 +382,9 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   expect(await call('update', { id, recurrence: first })).toContain('"Water" repeats')
 
   const recurrence = JSON.stringify({ kind: 'weekly', weekdays: 'thursday', time: '17:00' })
-  expect(await call('update', { id, recurrence })).toBe('Updated "Water". Next run: 12/24/2026, 5:00:00 PM.')
+  expect(await call('update', { id, recurrence })).toBe(
+    'Updated "Water". Next run: 12/24/2026, 5:00:00 PM. It repeats every Thursday at 17:00.',
+  )
 
   // Small models leave out the record.
   for (const [id, given, next] of [
@@ -379,7 +400,7 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   expect(await call('run_now', { id })).toBe(`Started "${id}" now.`)
   await bench.event('chat.message', ({ message }) => message.source === 'schedule')
   expect([await call('delete', { id }), await call('delete', { id })]).toEqual([
-    `Deleted schedule ${id}.`,
+    expect.stringMatching(`^Deleted schedule ${id}\\. It was:\n- .+ "Water" .+, every day at 10:00$`),
     `No schedule ${id}.`,
   ])
 
