@@ -46,7 +46,7 @@ export const WRITE = 'write schreib schreiben'
 /** Signs of a script without spaces stand in pairs, of which a word has several. */
 const PAIR_WORTH = 0.5
 
-const split = tokenizer(EVERYDAY_WORDS)
+const split = tokenizer(EVERYDAY_WORDS, { withCodes: true })
 
 const EVERYDAY_STEMS = new Set(tokenizer('')(EVERYDAY_WORDS).map(stemOf))
 

@@ -95,7 +95,11 @@ interface Splitting {
   joiners?: string
   /** Letters of the shortest word that counts. */
   shortest?: number
+  /** Whether a shorter one counts that has a letter and a digit: "U9" is a team, and "4b" a class. */
+  withCodes?: boolean
 }
+
+const IS_CODE = /^(?:\p{L}\p{N}|\p{N}\p{L})$/u
 
 /**
  * Makes a function that gives the words of a text for an index: folded and in their order, without the short ones
@@ -104,7 +108,10 @@ interface Splitting {
  * Of a script without spaces every two neighbouring signs count as a word, and so does the last sign: each
  * sign then begins one.
  */
-export function tokenizer(stopWords: string, { joiners = '', shortest = SHORTEST }: Splitting = {}) {
+export function tokenizer(
+  stopWords: string,
+  { joiners = '', shortest = SHORTEST, withCodes }: Splitting = {},
+) {
   const dropped = new Set(folded(stopWords).split(/\s+/))
   const anyScript = new RegExp(`${PAIRED}+|${LETTER}[${LETTER}${joiners}]*`, 'gv')
   // Finds the same words in most texts, several times as quickly.
@@ -116,7 +123,8 @@ export function tokenizer(stopWords: string, { joiners = '', shortest = SHORTEST
       if (isPaired(run)) {
         const signs = [...run]
         for (const [at, sign] of signs.entries()) words.push(sign + (signs[at + 1] ?? ''))
-      } else if (run.length >= shortest && !dropped.has(run)) words.push(run)
+      } else if ((run.length >= shortest || (withCodes && IS_CODE.test(run))) && !dropped.has(run))
+        words.push(run)
     }
     return words
   }

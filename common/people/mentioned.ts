@@ -41,14 +41,20 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
   const written = asWritten(text)
   const telling = tellingWords(written.text)
   const companies = capitalWords(written.text)
-  const atWork = people.flatMap((person) => {
-    const company = [...subjectWords(person.org)].slice(0, 1).filter((word) => companies.has(word))
-    const words = tellingWords(jobOf(person)).intersection(telling)
-    return [...words, ...company].map((word) => ({ word, person }))
-  })
-  // "Player" means no one of a whole team.
-  const single = [...Map.groupBy(atWork, ({ word }) => word).values()].filter(({ length }) => length < MANY)
-  return [...new Set([...calledPeople(people, written), ...single.flat().map(({ person }) => person)])]
+  const isOfCompany = ({ org }: PersonProfile) =>
+    [...subjectWords(org)].slice(0, 1).some((word) => companies.has(word))
+  const jobs = people.flatMap((person) =>
+    Array.from(tellingWords(jobOf(person)).intersection(telling), (word) => ({ word, person })),
+  )
+  // "Player" means no one of a whole team; but "everybody at Acme" means each.
+  const single = [...Map.groupBy(jobs, ({ word }) => word).values()].filter(({ length }) => length < MANY)
+  return [
+    ...new Set([
+      ...calledPeople(people, written),
+      ...single.flat().map(({ person }) => person),
+      ...people.filter(isOfCompany),
+    ]),
+  ]
 }
 
 /** Those who are called by a name, then those who are called "my brother". */

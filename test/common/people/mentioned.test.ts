@@ -182,10 +182,13 @@ test.each([
   expect(namesOf(mentionedPeople(known, text))).toEqual(names)
 })
 
-test('a job that many have means no one of them', () => {
-  const team = ['Leo', 'Ida', 'Finn', 'Ava'].map((name) => profile(name, { relationship: 'player' }))
+test('a job that many have means no one of them, and a firm each', () => {
+  const team = ['Leo', 'Ida', 'Finn', 'Ava'].map((name) =>
+    profile(name, { relationship: 'player', org: 'Acme Ltd' }),
+  )
   const known = [...team, profile('Ann', { relationship: 'trainer' })]
   expect(namesOf(mentionedPeople(known, 'Which players did the trainer invite?'))).toEqual(['Ann'])
+  expect(mentionedPeople(known, 'Write to everybody at Acme')).toEqual(team)
 })
 
 test('a first name calls up everybody who bears it, a whole name only that one', () => {
