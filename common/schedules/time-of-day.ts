@@ -66,6 +66,25 @@ export const NUMBERS = [
 const IN_WORDS = new RegExp(`\\b(half|quarter) (past|to) (\\d{1,2}|${NUMBERS.join('|')})\\b`, 'g')
 const HOUR_IN_WORDS = new RegExp(`\\bat (${NUMBERS.join('|')})\\b`, 'g')
 
+/** "5-6:30pm", "from 11 to 1 pm" */
+const SPAN =
+  /\b(\d{1,2})(?:[:.](\d{2}))? ?(?:-|–|to|till|until) ?(\d{1,2})(?:[:.](\d{2}))? ?([ap])\.? ?m\b\.?/g
+
+/** Of a span the beginning counts. It lies in the same half of the day as the end, unless it would come later. */
+function beginningOf(
+  _: string,
+  hour: string,
+  minute = '00',
+  end: string,
+  endMinute = '00',
+  half: string,
+): string {
+  const [from, to] = [Number(hour) % 12, Number(end) % 12]
+  const isAcross = from > to || (from === to && minute >= endMinute)
+  const otherHalf = half === 'p' ? 'a' : 'p'
+  return `${hour}:${minute}${isAcross ? otherHalf : half}m`
+}
+
 /** "at half past eight", "at 8.30" and "at 8h30" become "at 8:30", and "noon" "at 12:00". */
 export const timesInFigures = (text: string): string =>
   text
@@ -76,6 +95,7 @@ export const timesInFigures = (text: string): string =>
       return side === 'past' ? `${hour}:${minutes}` : `${hour - 1 || 12}:${60 - minutes}`
     })
     .replace(HOUR_IN_WORDS, (_, name: string) => `at ${NUMBERS.indexOf(name) + 1}`)
+    .replace(SPAN, beginningOf)
     .replace(/\b(?:at )?(?:noon|midday)\b/g, 'at 12:00')
     .replace(/\b(?:at )?(?:12(?::00)? )?midnight\b/g, 'at 24:00')
 
