@@ -19,6 +19,7 @@ import { isRecord, itemsOf, recordOf } from '../../common/records.ts'
 import { asText, oneLine } from '../../common/text.ts'
 import { readFormula, soundFormula } from './formulas/formula-grammar.ts'
 import { MAKES_NAMES, renameSheets } from './formulas/formulas.ts'
+import { saysAll } from './titles.ts'
 
 export const CAPS = {
   sheets: 10,
@@ -51,6 +52,7 @@ export function validateSpec(kind: unknown, spec: unknown, title: unknown, isSto
     slides: [],
   }
   if (!isRecord(spec)) refuse('spec must be a JSON object describing the document.')
+  if (kind === 'docx') ir.title = shownTitle(ir.title, spec)
   const content = contentOf(kind, spec)
   if (kind === 'xlsx') ir.sheets = checkedSheets(content, isStored ? plainCell : normCell)
   if (kind === 'docx') ir.doc.sections = checkedSections(content)
@@ -82,6 +84,12 @@ export function checkedTitle(value: unknown): string {
   if (!title) refuse('title is required.')
   if (title.length > CAPS.title) refuse(`title is longer than ${CAPS.title} characters.`)
   return title
+}
+
+/** A title within the description is meant to be read, unless the document's own says all of it. */
+function shownTitle(title: string, { doc, ...spec }: Record<string, unknown>): string {
+  const wished = recordOf(doc).title ?? spec.title
+  return wished && !saysAll(title, asText(wished)) ? checkedTitle(wished) : title
 }
 
 /** `what` names the field in a refusal. */

@@ -263,11 +263,24 @@ test('a Word document is valid whatever it holds, and reads back', async () => {
   }
   const rent = { sections: [{ heading: 'Current situation' }, { heading: 'Costs' }] }
   expect((await write('docx', rent, 'Rent')).part('word/document.xml')).toContain('"Title"')
-  const cv = { sections: [{ heading: 'Ann Smith', paragraphs: ['* Berlin'] }, { heading: 'Work' }] }
-  expect((await write('docx', cv, 'CV – Ann Smith')).read.doc.sections[0]).toEqual({
-    heading: 'Ann Smith',
-    paragraphs: ['• Berlin', 'Work'],
-  })
+})
+
+test.each([
+  ['the title says more', 'Invoice 2027-003', ['INVOICE', 'Items'], ['Invoice 2027-003', 'Items']],
+  ['the only heading says less', 'Invoice 2027-003', ['INVOICE'], ['Invoice 2027-003']],
+  ['a bold line says less', 'Minutes 12 January', ['', '**Minutes**'], ['Minutes 12 January']],
+  [
+    'the heading says more',
+    'Packing list',
+    ['Packing lists for Rome', 'Bags'],
+    ['Packing lists for Rome', 'Bags'],
+  ],
+  ['another thing', 'Project plan', ['Project goals', 'Costs'], ['Project plan', 'Project goals', 'Costs']],
+  ['parts of the title', 'Soup and salad', ['Soup', 'Salad'], ['Soup and salad', 'Soup', 'Salad']],
+])('a document has one title: %s', async (_, title, [heading, ...others], shown) => {
+  const sections = heading ? [heading, ...others].map((heading) => ({ heading })) : [{ paragraphs: others }]
+  const { read } = await write('docx', { sections }, title)
+  expect(read.doc.sections.flatMap(({ heading, paragraphs }) => [heading, ...paragraphs])).toEqual(shown)
 })
 
 test('tables, headings and links in Markdown are such in Word, and Arabic is written from the right', async () => {
