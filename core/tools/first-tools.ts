@@ -57,6 +57,8 @@ const FURTHER: Brief[] = [
     'Make a small app, game or tool to use at once: one complete HTML page.',
   ],
   ['edit_artifact', 'id content', 'Change one that you made: the whole new page.'],
+  ['people_update', 'name fact? remove_fact?', 'Correct what is known of a person, or forget one fact.'],
+  ['people_forget', 'name', 'Forget a person, with all facts.'],
   ['web_screenshot', 'url', 'Look at a web page.'],
   ['http_request', 'url method? headers? body?', 'Send a request to an API.'],
   [
@@ -72,7 +74,7 @@ const FURTHER: Brief[] = [
   [
     'spawn_agent',
     'name task attachment_ids? wait?',
-    'Have an agent do a task, which holds all that it needs to know. attachment_ids: files that it should look at. With wait true you get its report.',
+    'Have an agent do a task, which holds all that it needs to know. attachment_ids: files that it should look at. Its report comes into this chat later: say that it works. With wait true you get it now.',
   ],
   ['list_agents', '', 'How far the agents are, with their ids.'],
   ['stop_agent', 'agent_id? swarm_id?', 'Stop an agent or a whole swarm.'],

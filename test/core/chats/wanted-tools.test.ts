@@ -60,6 +60,8 @@ const PLAIN_WAYS: Record<string, string[]> = {
   browser: ['Log in to my bank and show the balance', 'Use your browser to find a flight'],
   clipboard_write: ['Put that on my clipboard', 'Kopier das in die Zwischenablage'],
   verify: ['Fact-check your answer'],
+  people_update: ['Forget that Tom is ill', 'Vergiss das mit Tom'],
+  canvas: ['Put it on the board', "What's on my board?", 'Schreib das aufs Board'],
 }
 
 test.each(Object.entries(PLAIN_WAYS))('%s is asked for in plain words', (name, texts) => {
@@ -80,6 +82,7 @@ test.each([
   'Warum ist mein Rechner so langsam, was kann ich machen?',
   'What did they order at the trial?',
   'Read this text aloud',
+  'Order a new cutting board',
   'Look into Documents/notes.txt',
   '파리 날씨 알려줘',
   '京都でやることは？',
