@@ -76,6 +76,8 @@ export interface Agent {
   noResume?: true
   /** The agent works for a fan-out or a study, which takes the result: the chat does not wait for it. */
   staged?: true
+  /** The agent's chat has ordered its report, and has not had it yet. */
+  untold?: true
   /** A restart cut the agent off, and it is about to go on. */
   resume?: true
   recovery?: RecoveryCard

@@ -4,6 +4,7 @@ import type { App } from '../../common/app.ts'
 import type { Checkpoint } from '../../common/chats/chats.ts'
 import { methodsOf } from '../system/methods.ts'
 import { inEachOrganisation } from '../web-mode/organisations.ts'
+import { markTold, reportToChat } from './chat-report.ts'
 import { clearFinished, compactNow, message, remove, removeAll, stop } from './commands.ts'
 import { exportSwarm } from './export.ts'
 import { launchSwarm } from './launch.ts'
@@ -26,7 +27,7 @@ import {
   stopSwarm,
   stopWorkers,
 } from './steering.ts'
-import { type RunningJob, startJob } from './swarm-job.ts'
+import { type RunningJob, startJob, takeOverJob } from './swarm-job.ts'
 import { SwarmJobs } from './swarm-jobs-file.ts'
 import { Turnstile } from './turnstile.ts'
 import { wait, waitWithProgress } from './wait.ts'
@@ -85,6 +86,9 @@ export class AgentManager {
   spawn = this.#method(spawn)
   /** Makes agents under one new swarm id. Nobody waits for them, and nothing merges their reports. */
   spawnSwarm = this.#method(spawnSwarm)
+  /** Has an agent's report posted into its chat, unless a tool takes it before: then it is `markTold`. */
+  reportToChat = this.#method(reportToChat)
+  markTold = this.#method(markTold)
   /** Whether there is such an agent. */
   stop = this.#method(stop)
   /** Gives a finished agent a follow-up, and queues it again. */
@@ -102,6 +106,8 @@ export class AgentManager {
   launchSwarm = this.#method(launchSwarm)
   /** Has a swarm waited for, merged, exported and announced in the background, also across restarts. */
   startJob = this.#method(startJob)
+  /** For whoever merges the swarm itself: its job tells nothing more. Gives what the job had begun with. */
+  takeOverJob = this.#method(takeOverJob)
   /** Waits for the workers, has their reports merged, and gives the agent that wrote the answer. */
   reconcile = this.#method(reconcile)
   /** Writes every report into a folder under `dir` (else Downloads), and gives its path. */

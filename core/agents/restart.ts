@@ -5,6 +5,7 @@ import { config } from '../config.ts'
 import { closeSteps } from '../store/interrupted.ts'
 import { breather } from '../system/breather.ts'
 import type { AgentManager } from './agent-manager.ts'
+import { tellChat } from './chat-report.ts'
 import { RESTART_TOOL, RESUME_NOTE } from './conversation.ts'
 import { enqueue } from './queue.ts'
 import { type LiveAgent, setStatus } from './record.ts'
@@ -108,6 +109,7 @@ export async function resumeAfterRestart(manager: AgentManager): Promise<Restart
     if (!manager.swarmJobs.has(swarmId) && !job.launching) runJob(manager, swarmId, job)
   }
   const chats = continueChats(manager, resumed)
+  for (const agent of manager.agents.values()) if (agent.untold) void tellChat(manager, agent)
   announce(manager, resumed)
   return { agents: resumed.length, jobs: jobs.length, chats }
 }

@@ -50,6 +50,17 @@ export async function runJob(manager: AgentManager, swarmId: string, job: SwarmJ
   }
 }
 
+/** When the job began whose merges may be used again. */
+export function takeOverJob(manager: AgentManager, swarmId: string): number | undefined {
+  const job = manager.jobs.get(swarmId)
+  if (!job?.createdBy) return
+  const running = manager.swarmJobs.get(swarmId)
+  running?.stop.abort()
+  running?.telling?.abort()
+  manager.jobs.end(swarmId)
+  return job.startedAt
+}
+
 /** Waits for the workers, merges their reports and saves them. */
 export async function finishSwarm(
   manager: AgentManager,

@@ -79,6 +79,7 @@ async function carryOn(
     // An answer that was written anew meanwhile has sent out other agents.
     if (isReplaced()) return
     const length = Math.max(SHORTEST_REPORT, Math.floor(ALL_REPORTS / ids.length))
+    agents.markTold(waitFor)
     for (const agent of waitFor) reports.push(agents.report(agents.get(agent.id) ?? agent).slice(0, length))
   }
   manager.send(chatId, { text: automaticMessage(cause, reports) })

@@ -18,6 +18,10 @@ export const WAITING_STEP_MS = LONG_WAIT_MS + 10 * 60_000
 export const AGENTS_GO_ON =
   'Only the wait was stopped. Agents that have started go on working, and keep their reports: list_agents gives their ids, wait_for_agents their reports.'
 
+/** Small models have no tool that waits. */
+export const postedLater = (what: string, tool: string) =>
+  `When the work is done, ${what} is posted in this chat automatically: tell the user so, and do not wait. Only if you need it for this very answer, call ${tool}.`
+
 const ALL_REPORTS = 400_000
 const SHORTEST_REPORT = 4000
 
@@ -87,12 +91,19 @@ export function ownSwarm(given: string, ctx: ToolContext, mayBeDone = false): st
   return id
 }
 
+/** What the chat's model is handed needs no note there. After a stop it has read nothing. */
+export function markTold(ids: string[], { app: { agents }, chatId, signal }: ToolContext): void {
+  const own = ids.flatMap((id) => agents.get(id) ?? []).filter(({ parentChatId }) => parentChatId === chatId)
+  if (!signal.aborted) agents.markTold(own)
+}
+
 /** Waits for the agents and gives their reports as they stand then. */
 export async function reportsOf(ids: string[], ctx: ToolContext, timeoutMs = LONG_WAIT_MS, most?: number) {
   const { app, chatId, signal, progress } = ctx
   using _ = app.chats.awaitsAgents(chatId, ids)
   await app.agents.waitWithProgress(ids, timeoutMs, signal, progress)
   const length = most ?? Math.max(SHORTEST_REPORT, Math.floor(ALL_REPORTS / ids.length))
+  markTold(ids, ctx)
   const reports = ids.map((id) => {
     const agent = app.agents.get(id)
     return agent ? app.agents.report(agent, length) : `### ${id}: no such agent`

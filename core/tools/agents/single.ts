@@ -11,6 +11,7 @@ import {
   isInSight,
   ownAgentIds,
   ownSwarm,
+  postedLater,
   reportsOf,
   scopeOwner,
   toAgentArgs,
@@ -18,6 +19,7 @@ import {
 } from './shared.ts'
 
 const WAIT_SECONDS = { usual: 1800, least: 5, most: LONG_WAIT_MS / 1000 }
+const POSTED_LATER = postedLater('its report', 'wait_for_agents with its id')
 const LISTED = 60
 const LISTED_TASK = 100
 
@@ -41,8 +43,9 @@ export const spawnAgent: Tool = {
     const spec = await toAgentArgs(args, ctx)
     if (!spec.task.trim()) throw new Error('"task" is missing; give the agent its full instructions.')
     const agent = ctx.app.agents.spawn({ ...spec, parentChatId: ctx.chatId, owner: ctx.owner })
+    ctx.app.agents.reportToChat(agent)
     const model = await ctx.app.models.resolve(agent.model, ctx.signal)
-    const started = `Started agent "${agent.name}" (id ${agent.id}) on ${model.id}. Call wait_for_agents with its id to collect the result.`
+    const started = `Started agent "${agent.name}" (id ${agent.id}) on ${model.id}. ${agent.untold ? POSTED_LATER : 'Call wait_for_agents with its id to collect the result.'}`
     return reportOr(started, agent, args.wait, ctx)
   },
 }
@@ -128,7 +131,13 @@ export const messageAgent: Tool = {
     const { agents } = ctx.app
     if (!ownAgentIds([id], ctx).length || !agents.get(id)) throw new Error(noAgent(id))
     const agent = agents.message(id, textOf(args.message))
-    return reportOr(`Sent to ${agent.name}; it is working again.`, agent, args.wait, ctx)
+    if (agent.parentChatId === ctx.chatId) agents.reportToChat(agent)
+    return reportOr(
+      `Sent to ${agent.name}; it is working again.${agent.untold ? ` ${POSTED_LATER}` : ''}`,
+      agent,
+      args.wait,
+      ctx,
+    )
   },
 }
 

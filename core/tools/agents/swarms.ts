@@ -1,10 +1,10 @@
 import type { Agent } from '../../../common/agents/agent.ts'
 import { textOf } from '../../../common/text.ts'
 import { HOUR } from '../../../common/time.ts'
-import type { Tool, ToolContext } from '../../../common/tools.ts'
+import type { Tool, ToolArgs, ToolContext } from '../../../common/tools.ts'
 import type { AgentManager } from '../../agents/agent-manager.ts'
-import type { MergeOptions } from '../../agents/merge.ts'
 import { answerOf } from '../../agents/report.ts'
+import type { Swarm } from '../../agents/spawn.ts'
 import { readingTools } from '../../agents/tool-lists.ts'
 import { SWARM_WAIT_MS } from '../../agents/wait.ts'
 import { fields, flag, listOf, TEXT_LIST, text, whole, wholeArgument } from '../arguments.ts'
@@ -13,9 +13,11 @@ import {
   AGENTS_GO_ON,
   agentSpec,
   GROUPS,
+  markTold,
   ownAgentIds,
   ownSwarm,
   ownUploads,
+  postedLater,
   reportsOf,
   toAgentArgs,
   toolGroupsOf,
@@ -128,13 +130,14 @@ export const spawnAgents: Tool = {
       shared: textOf(args.shared_context),
       parentChatId: ctx.chatId,
       owner: ctx.owner,
+      onWritten: (swarm) => args.wait === false && ctx.chatId && postLater(swarm, args, ctx),
     })
     const agentIds = idsOf(agents)
     const meta = { agentIds, swarmId, count: agents.length }
 
     if (args.wait === false) {
       const list = agents.map(({ name, id }) => `${name} (${id})`).join(', ')
-      const text = `Started swarm "${swarmName}" (${swarmId}) with ${agents.length} agents running in parallel: ${list}. Call reconcile_agents with swarm_id when you want the combined answer.`
+      const text = `Started swarm "${swarmName}" (${swarmId}) with ${agents.length} agents running in parallel: ${list}. ${ctx.chatId ? POSTED_LATER : MERGE_THEM}`
       return { text, meta }
     }
     if (args.reconcile === false) return { text: await reportsOf(agentIds, ctx), meta }
@@ -147,6 +150,21 @@ export const spawnAgents: Tool = {
     }
   },
 }
+
+const MERGE_THEM = 'Call reconcile_agents with swarm_id when you want the combined answer.'
+const POSTED_LATER = postedLater('their combined answer', 'reconcile_agents with swarm_id')
+
+/** Nobody waits for these agents. */
+const postLater = ({ swarmId, swarmName, agents: [first] }: Swarm, args: ToolArgs, ctx: ToolContext) =>
+  ctx.app.agents.startJob(swarmId, {
+    name: swarmName,
+    reconcile: args.reconcile !== false,
+    instructions: textOf(args.reconcile_instructions),
+    parentChatId: ctx.chatId,
+    createdBy: 'assistant',
+    startedAt: first.createdAt,
+    ...(first.owner && { owner: first.owner }),
+  })
 
 export const reconcileAgents: Tool = {
   name: 'reconcile_agents',
@@ -169,17 +187,31 @@ export const reconcileAgents: Tool = {
   },
 }
 
-async function merge(what: MergeOptions & { agentIds: string[] }, instructions: unknown, ctx: ToolContext) {
+async function merge(
+  { swarmId, agentIds }: { swarmId: string; agentIds: string[] },
+  instructions: unknown,
+  ctx: ToolContext,
+) {
   const { app, chatId, owner, signal, progress } = ctx
-  using _ = app.chats.awaitsAgents(chatId, what.agentIds)
-  return await app.agents.reconcile({
-    ...what,
-    instructions: textOf(instructions),
-    parentChatId: chatId,
-    owner,
-    signal,
-    progress,
-  })
+  using _ = app.chats.awaitsAgents(chatId, agentIds)
+  const reuseFrom = app.agents.takeOverJob(swarmId)
+  try {
+    const reconciler = await app.agents.reconcile({
+      swarmId,
+      agentIds,
+      instructions: textOf(instructions),
+      parentChatId: chatId,
+      owner,
+      signal,
+      progress,
+      reuseFrom,
+    })
+    markTold(agentIds, ctx)
+    return reconciler
+  } finally {
+    // Whoever stops this answer still gets the swarm's.
+    if (signal.aborted && reuseFrom) app.agents.mergeAgain(swarmId)
+  }
 }
 
 const outcomeOf = (agent: Agent) => answerOf(agent) || agent.error || '(reconciler produced nothing)'

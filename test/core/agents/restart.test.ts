@@ -1,8 +1,10 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
+import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { RESTART_TOOL, RESUME_NOTE } from '../../../core/agents/conversation.ts'
+import type { Client } from '../../client.ts'
 import { configure } from '../../config.ts'
 import { startProcess } from '../../core-process.ts'
 import { lastUserText, startModelServer } from '../../fakes/model-server.ts'
@@ -23,6 +25,7 @@ import {
   swarmNote,
   tailOf,
   taskOf,
+  toolsOf,
 } from './crew.ts'
 
 /** A core that can be killed, with a model of its own: what the next core asks is counted apart. */
@@ -112,6 +115,37 @@ test('a chat that waits for its agents goes on with all their reports, through t
   const { messages }: Chat = await bench.get(`/api/chats/${chatId}`)
   expect(messages.filter(({ role }) => role === 'user')).toHaveLength(2)
   expect(readdirSync(dir)).not.toContain('resume.json')
+})
+
+test('what an agent brings comes into the chat that ordered it once, through two kills', async () => {
+  const { dir, model, core } = await mortalCore()
+  const order = { name: 'spawn_agent', args: { name: 'Cities', task: 'Name three' } }
+  model.answer = (call) => {
+    if (!toolsOf(call).includes('spawn_swarm')) return { ends: 'stalled' }
+    return tailOf(call).length ? 'It works.' : { tools: [order] }
+  }
+  const { id: chatId } = await core.post('/api/chats')
+  await core.ask(chatId, 'Have an agent name three cities')
+  await core.kill()
+
+  const told = async (bench: Client) => {
+    const { messages }: Chat = await bench.get(`/api/chats/${chatId}`)
+    return messages.slice(2).map((note) => (note as AssistantMessage).parts[0])
+  }
+  const text = '**Agent "Cities" finished.**\n\nRome, Kiel, Lima'
+  {
+    await using bench = await start({ dir })
+    bench.model.answer = 'Rome, Kiel, Lima'
+    await expect.poll(() => told(bench)).toMatchObject([{ text }])
+  }
+  // As if the kill had come between the note and its mark.
+  const [file] = readdirSync(join(dir, 'agents')).filter((name) => name.startsWith('a_'))
+  const agent = JSON.parse(readFileSync(join(dir, 'agents', file), 'utf8'))
+  expect(agent.untold).toBeUndefined()
+  writeFileSync(join(dir, 'agents', file), JSON.stringify({ ...agent, untold: true }))
+  await using bench = await start({ dir })
+  await expect.poll(async () => (await allAgents(bench))[0].untold).toBeUndefined()
+  expect(await told(bench)).toHaveLength(1)
 })
 
 test('an answer that is written anew after a kill does not wait for the agents of the old one', async () => {
