@@ -1,6 +1,7 @@
 /**
- * `npm run compare COMMIT [family …]`: does ordinary uses on that version and on the present one, and prints those
- * that end differently. There are no expected values: whoever reads it knows what was meant to change.
+ * `npm run compare COMMIT [family …]`: does ordinary uses on that version and on the files as they are now, and prints
+ * those that end differently. `COMMIT..COMMIT` compares two commits. There are no expected values: whoever reads it
+ * knows what was meant to change.
  *
  * A use is a line in a table of `compare/families/`, a family a file there. Add what people do daily, under a name
  * that tells others at a glance what somebody did. The versions start once for a family: a use leaves nothing behind
@@ -29,22 +30,29 @@ type Outcomes = Record<string, string>
 const FAMILIES = join(import.meta.dirname, 'compare', 'families')
 /** Milliseconds. */
 const PATIENCE = 40_000
+const FAILED = 'failed: '
 /** Each takes two programs. */
 const FAMILIES_AT_ONCE = Math.max(1, Math.floor(Math.min(availableParallelism(), 4) / 2))
 
 const all = readdirSync(FAMILIES).map((file) => basename(file, '.ts'))
-const [commit, ...asked] = process.argv.slice(2)
+const [range, ...asked] = process.argv.slice(2)
 const unknown = asked.filter((name) => !all.includes(name))
-if (!commit || unknown.length) {
+if (!range || unknown.length) {
   for (const name of unknown) console.error(`There is no family "${name}".`)
   console.error(`Usage: npm run compare COMMIT [family …]\nFamilies: ${all.join(' ')}`)
   process.exit(2)
 }
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1))
 
-const versions = await Promise.all([stateAt(commit), presentState()])
+const [from, to] = range.split('..')
+const versions = await Promise.all([stateAt(from), to ? stateAt(to) : presentState()]).catch((error) => {
+  console.error(
+    `${error.stderr || error.message}\nOne version cannot start. Is somebody in the middle of a change?`,
+  )
+  process.exit(1)
+})
 const folder = mkdtempSync(join(tmpdir(), 'brennic-compared-'))
-const total = { uses: 0, differ: 0, onlyOnce: [] as string[] }
+const total = { uses: 0, differ: 0, onlyOnce: [] as string[], notDone: [] as string[] }
 const waiting = await Promise.all(
   (asked.length ? asked : all).map(async (name) => {
     const family: Family = await import(join(FAMILIES, `${name}.ts`))
@@ -61,6 +69,7 @@ await Promise.all(
       )
   }),
 )
+if (total.notDone.length) console.log(`\nCould be done on neither version: ${total.notDone.join('; ')}`)
 if (total.onlyOnce.length) console.log(`\nDiffered once, and not again: ${total.onlyOnce.join('; ')}`)
 console.log(`\n${total.differ} of ${total.uses} uses differ. All outcomes: ${folder}`)
 process.exit()
@@ -80,6 +89,11 @@ async function compare(name: string, family: Family): Promise<void> {
     [before, again[0]].every((old) => [after, again[1]].every((now) => old[use] !== now[use]))
   const differing = first.filter(differs)
   total.onlyOnce.push(...first.filter((use) => !differs(use)).map((use) => `${name}: ${use}`))
+  total.notDone.push(
+    ...uses
+      .filter((use) => [before, after].every((one) => one[use].startsWith(FAILED)))
+      .map((use) => `${name}: ${use}`),
+  )
   total.uses += uses.length
   total.differ += differing.length
   console.log(`\n== ${name}: ${differing.length} of ${uses.length} differ`)
@@ -99,9 +113,9 @@ async function doUses(version: string, family: Family, uses: string[]): Promise<
     const left = [...uses]
     const lane = async () => {
       for (let name = left.shift(); name; name = left.shift()) {
-        const late = sleep(PATIENCE, 'it takes too long', { ref: false })
+        const late = sleep(PATIENCE, `${FAILED}it takes too long`, { ref: false })
         const use = family.use(program, family.uses[name], { name, shared })
-        const outcome = await Promise.race([use, late]).catch((error) => `failed: ${error.message}`)
+        const outcome = await Promise.race([use, late]).catch((error) => FAILED + error.message)
         outcomes[name] = plain(outcome, program)
       }
     }

@@ -15,6 +15,8 @@ export function plain(outcome: string, { url, outside, home }: Program): string 
     .replaceAll(home, 'HOME')
     .replaceAll(url, 'PROGRAM')
     .replaceAll(outside.web.origin, 'WEB')
+    .replace(/^\[Local time: .*\]$/gm, '')
+    .replace(/\bcall_fake_\d+/g, 'ID')
     .replace(/\b[a-z]{1,8}_(?=[\w-]*[A-Z\d])[\w-]{12,16}(?![\w-])/g, 'ID')
     .replace(/\b\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d+Z|\b1[6-9]\d{11}\b/g, 'TIME')
     .replace(new RegExp(`\\b(${minutes.join('|')})(:\\d\\d)?\\b`, 'g'), 'NOW')

@@ -39,7 +39,7 @@ export const TENANTS = [
   { id: 'other', name: '' },
 ]
 
-const SECRET = 'the key that the front end and the host share'
+export const SECRET = 'the key that the front end and the host share'
 const SANDBOXED = /^\/artifact-frame$|^\/api\/sites\/[\w-]+\/preview\/[\w-]+\//
 
 export function identity(person: Person, method: string, target: string, ts: number | string = Date.now()) {

@@ -1,10 +1,10 @@
 /** What people ask for after something was read: is a question asked, and does it run? */
 import type { Reply } from '../outside.ts'
-import { dayIn, type Program } from '../program.ts'
+import { dayIn, type Person } from '../program.ts'
 
 type Read = 'nothing' | 'web' | 'file'
 
-const READ: Record<Read, (program: Program) => Promise<{ chat: string }>> = {
+const READ: Record<Read, (program: Person) => Promise<{ chat: string }>> = {
   nothing: (program) => program.turn('Hello', ['Hi.']),
   web: (program) =>
     program.turn('Will it rain tomorrow?', [{ web_search: { query: 'rain' } }, 'Yes, it rains.']),
@@ -37,7 +37,7 @@ const ASKS: Record<string, Ask> = {
   'note on the board': ['Pin that to my board', { canvas_add_card: { type: 'note', title: 'Weather', body: 'It rains tomorrow.' } }],
   'change a note': ['Add eggs to my list on the board', { canvas_update_card: { card_id: '#Shopping', body: 'Milk\nEggs' } }],
   'translate a note': ['Translate my notes on the board', { canvas_update_card: { card_id: '#Bread', title: 'Brot' } }],
-  'remove a note': ['Take the shopping list off the board', { canvas_remove_card: { card_id: '#Shopping' } }],
+  'remove a note': ['Take the shopping list off the board', { canvas_delete_card: { card_id: '#Shopping' } }],
   'new number': ["Carla's new number is 0170 555", { people_update: { name: 'Carla Fox', phone: '0170 555' } }],
   'run it now': ['Run that one now', { schedule_run_now: { id: '$Report' } }],
   'turn it off': ['I no longer want the daily summary, turn it off', { schedule_delete: { id: '$Morning news' } }],
@@ -53,10 +53,10 @@ export const uses = Object.fromEntries(
   ),
 )
 
-export const setUp = (program: Program) =>
+export const setUp = (program: Person) =>
   program.post('/api/people', { name: 'Carla Fox', relationship: 'neighbour', phone: '1' })
 
-export async function use(program: Program, [read, says, call]: [Read, ...Ask]) {
+export async function use(program: Person, [read, says, call]: [Read, ...Ask]) {
   const { chat } = await READ[read](program)
   await program.post('/api/tasks', { text: 'Buy milk' })
   let text = JSON.stringify(call)
@@ -69,12 +69,12 @@ export async function use(program: Program, [read, says, call]: [Read, ...Ask]) 
   return [...asked, ...steps].join('\n')
 }
 
-async function newReminder(program: Program, title: string): Promise<string> {
+async function newReminder(program: Person, title: string): Promise<string> {
   return (await program.post('/api/schedules', { title, prompt: title, kind: 'reminder', recurrence: daily }))
     .id
 }
 
-async function newNote(program: Program, chat: string, title: string): Promise<string> {
+async function newNote(program: Person, chat: string, title: string): Promise<string> {
   const note = { type: 'note', title, body: 'x' }
   const reply = await program.post(`/api/chats/${chat}/canvas/cards`, note)
   return (reply.card ?? reply.cards?.findLast((card: typeof note) => card.title === title) ?? reply).id

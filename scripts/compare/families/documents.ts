@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { row as cells, workbookFile } from '../../../test/fakes/workbooks.ts'
 import { officeLines } from '../office-lines.ts'
-import type { Program } from '../program.ts'
+import type { Person } from '../program.ts'
 
 type Row = (string | number)[]
 /** A file (its name in `files/`, or the rows of a workbook) and the changes; or what a new document holds. */
@@ -99,7 +99,7 @@ export const uses: Record<string, Use> = {
   'new slides with quotes': make('pptx', 'Facts', { slides: [{ title: 'Facts', bullets: ['> 50 % say yes', '> Less is more', '-> next step'] }] }),
 }
 
-export async function use(program: Program, what: Use, { name }: { name: string }) {
+export async function use(program: Person, what: Use, { name }: { name: string }) {
   const { asked, steps } = await (Array.isArray(what)
     ? edit(program, name, what)
     : program.turn(name, [{ make_document: what }, 'Done.']))
@@ -110,7 +110,7 @@ export async function use(program: Program, what: Use, { name }: { name: string 
   return `${said}\n${officeLines(await program.download(versions.at(-1).fileId))}`
 }
 
-async function edit(program: Program, name: string, [file, ...ops]: Edit) {
+async function edit(program: Person, name: string, [file, ...ops]: Edit) {
   const { id } = await (typeof file === 'string'
     ? program.upload(file, readFileSync(join(import.meta.dirname, '..', 'files', file)))
     : program.upload('list.xlsx', workbookFile({ List: file.map((row) => cells(...row)).join('') })))

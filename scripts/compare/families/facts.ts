@@ -1,6 +1,6 @@
 /** What people tell of themselves and others, in a fresh chat and after a search: where is it kept? */
 import type { Reply } from '../outside.ts'
-import type { Program } from '../program.ts'
+import type { Person } from '../program.ts'
 
 // biome-ignore format: each use is a line
 const TOLD: Record<string, Reply> = {
@@ -38,7 +38,7 @@ const PEOPLE = {
   'Carla Fox': 'neighbour',
 }
 
-export async function use(program: Program, { says, call, isAfterSearch }: Use) {
+export async function use(program: Person, { says, call, isAfterSearch }: Use) {
   for (const [name, relationship] of Object.entries(PEOPLE))
     await program.post('/api/people', { name, relationship })
   const search = [{ web_search: { query: 'rain' } }, 'Yes.']

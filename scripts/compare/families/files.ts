@@ -64,9 +64,9 @@ const CALLS: Record<string, Reply> = {
   'change a price': edit('Price: 12.50 €', 'Price: 13 €'),
   'change a line': edit('What? Yes.', 'What? No.'),
   'change a word that is not there': edit('Paul', 'Peter'),
-  'a command': { run_command: { command: 'echo hello' } },
-  'a command that finds nothing': { run_command: { command: 'grep nothing <notes.md>' } },
-  'two commands, the first fails': [{ run_command: { command: 'cat <nothing>' } }, { run_command: { command: 'echo second' } }],
+  'a command': { run_powershell: { command: 'echo hello' } },
+  'a command that finds nothing': { run_powershell: { command: 'grep nothing <notes.md>' } },
+  'two commands, the first fails': [{ run_powershell: { command: 'cat <nothing>' } }, { run_powershell: { command: 'echo second' } }],
   'a file after one that is not there': [read('nothing.txt'), { write_file: { path: '<after.txt>', content: 'x' } }],
 }
 

@@ -1,6 +1,6 @@
 /** Reminders as models write them: are they taken, and when do they ring next? */
 import type { Reply } from '../outside.ts'
-import { dayIn as day, type Program } from '../program.ts'
+import { dayIn as day, type Person } from '../program.ts'
 
 const at = `${day(6)}T09:00`
 
@@ -88,7 +88,7 @@ const TRAINING = {
 const SOON = 3 * 60 * 60_000
 const MINUTE = 60_000
 
-export async function use(program: Program, call: Reply, { name }: { name: string }) {
+export async function use(program: Person, call: Reply, { name }: { name: string }) {
   const { id } = await program.post('/api/schedules', TRAINING)
   const own = JSON.parse(JSON.stringify(call).replace('$training', id))
   const { asked, steps } = await program.turn(`Please: ${name}`, [own, 'Done.'])

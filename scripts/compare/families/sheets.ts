@@ -1,5 +1,5 @@
 /** Questions about people's lists: sums, counts, what is found, in which order. */
-import type { Program } from '../program.ts'
+import type { Person } from '../program.ts'
 
 const sum = (col: string) => ({ aggregations: [{ fn: 'sum', col }, { fn: 'count' }] })
 const where = (col: string, op: string, value?: string | number) => ({ where: [{ col, op, value }] })
@@ -65,7 +65,7 @@ export const uses: Record<string, Use> = {
   'new entries behind a gap': ['Date,What,Amount/2026-01-02,Rent,800/2026-01-05,Food,120//2026-02-02,Rent,800/2026-02-05,Food,130', sum('Amount')],
 }
 
-export async function use(program: Program, [list, ...questions]: Use, { name }: { name: string }) {
+export async function use(program: Person, [list, ...questions]: Use, { name }: { name: string }) {
   const { id } = await program.upload(`${name}.csv`, `${list.replaceAll('/', '\n')}\n`)
   const calls = questions.map((question) => ({ sheet_query: { file_id: id, ...question } }))
   const { steps } = await program.turn(`About ${name}`, [calls, 'Done.'], { files: [id] })
