@@ -28,6 +28,7 @@ const QUESTIONS_READ = 6
 export const QUESTION_ENDS = ' … '
 /** So many people with one job are a group. */
 const MANY = 4
+const HAS_DIGIT = /\p{N}/u
 
 /** "And a dessert for him?" is about whom the questions before named. */
 export const lastQuestions = (messages: ChatMessage[]): string =>
@@ -46,12 +47,14 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
   const jobs = people.flatMap((person) =>
     Array.from(tellingWords(jobOf(person)).intersection(telling), (word) => ({ word, person })),
   )
-  // "Player" means no one of a whole team; but "everybody at Acme" means each.
-  const single = [...Map.groupBy(jobs, ({ word }) => word).values()].filter(({ length }) => length < MANY)
+  // "Player" means no one of a whole team; but "the U9" and "everybody at Acme" mean each.
+  const single = Array.from(Map.groupBy(jobs, ({ word }) => word)).flatMap(([word, those]) =>
+    those.length < MANY || HAS_DIGIT.test(word) ? those : [],
+  )
   return [
     ...new Set([
       ...calledPeople(people, written),
-      ...single.flat().map(({ person }) => person),
+      ...single.map(({ person }) => person),
       ...people.filter(isOfCompany),
     ]),
   ]

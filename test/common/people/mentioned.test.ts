@@ -184,11 +184,12 @@ test.each([
 
 test('a job that many have means no one of them, and a firm each', () => {
   const team = ['Leo', 'Ida', 'Finn', 'Ava'].map((name) =>
-    profile(name, { relationship: 'player', org: 'Acme Ltd' }),
+    profile(name, { relationship: 'U9 player', org: 'Acme Ltd' }),
   )
   const known = [...team, profile('Ann', { relationship: 'trainer' })]
   expect(namesOf(mentionedPeople(known, 'Which players did the trainer invite?'))).toEqual(['Ann'])
-  expect(mentionedPeople(known, 'Write to everybody at Acme')).toEqual(team)
+  for (const text of ['Write to everybody at Acme', 'Is the U9 complete?'])
+    expect(mentionedPeople(known, text)).toEqual(team)
 })
 
 test('a first name calls up everybody who bears it, a whole name only that one', () => {
