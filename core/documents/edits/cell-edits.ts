@@ -55,6 +55,10 @@ export function newCell(op: Op, old: Cell, above: Cell | undefined, isCalculated
   return shownLike(like, typed ?? normCell(value), like === above)
 }
 
+/** Whether formulas that read the cell miss something now. */
+export const isEmptied = (old: Cell, { v, f }: Cell): boolean =>
+  v === '' && !f && (!!old.f || typeof old.v === 'number')
+
 /** A total that takes in its own cell has no result. */
 export function checkOwnCell({ f }: Cell, place: CellPlace, areasOf: SheetRows['areasOf']): void {
   if (f && readsItself(f, place, areasOf))

@@ -1,10 +1,18 @@
 /** Edits of the studio's own documents, which are written anew. For Office files of others see `patch/patch.ts`. */
-import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../../common/documents.ts'
+import {
+  type Cell,
+  cellRef,
+  cellText,
+  type DocumentIr,
+  type DocumentSheet,
+} from '../../../common/documents.ts'
 import { isTableRow } from '../../../common/markdown.ts'
 import { countNoun } from '../../../common/text.ts'
 import { showDays, showUnits } from '../calculated-days.ts'
 import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
+import { asWorkbook, knownResults } from '../formulas/known-results.ts'
+import { tellResults } from '../formulas/tell-results.ts'
 import {
   checkDrawings,
   checkedText,
@@ -14,11 +22,12 @@ import {
   refuse,
   validateIr,
 } from '../model.ts'
+import { readersOf, type SheetCell } from '../patch/stale-results.ts'
 import { placeForRow } from '../rows/new-row.ts'
 import { addToRows, shiftSheet } from '../rows/row-cells.ts'
 import type { SheetRows } from '../rows/sheet-lists.ts'
 import { tellNewRow } from '../rows/tell-new-row.ts'
-import { cellPlace, checkOwnCell, findNamed, givenRow, newCell } from './cell-edits.ts'
+import { cellPlace, checkOwnCell, findNamed, givenRow, isEmptied, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedEach, replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
@@ -41,7 +50,13 @@ import {
   tellSlideGone,
 } from './slide-edits.ts'
 
-const OPERATIONS: Operations<DocumentIr> = {
+/** A document while it is changed. */
+interface Draft extends DocumentIr {
+  /** Cells that held a number or a formula, and hold nothing now. */
+  emptied: Set<Cell>
+}
+
+const OPERATIONS: Operations<Draft> = {
   set_cell: setCell,
   add_row: addRow,
   replace_paragraph: replaceParagraph,
@@ -55,7 +70,7 @@ const OPERATIONS: Operations<DocumentIr> = {
 
 /** The document with these edits, and one line that tells them. The given one stays as it is. */
 export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; diff: string } {
-  const ir = validateIr(before)
+  const ir: Draft = { ...validateIr(before), emptied: new Set() }
   const diff = runOps(ir.kind, list, OPERATIONS, ir)
   for (const { rows } of ir.sheets) {
     showDays(rows)
@@ -68,7 +83,33 @@ export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; d
   const filled = ir.doc.sections.filter(({ heading, paragraphs }) => heading || paragraphs.length)
   if (filled.length) ir.doc.sections = filled
   checkDrawings(ir, before)
-  return { ir: validateIr(ir), diff }
+  return { ir: validateIr(ir), diff: diff + tellFormulas(before, ir) }
+}
+
+function tellFormulas(before: DocumentIr, { sheets, emptied }: Draft): string {
+  const [old, now] = [before.sheets, sheets].map((sheets) => knownResults(sheets))
+  const known = new Set(before.sheets.flatMap(({ rows }) => rows.flat()).map(({ f }) => f))
+  const places = sheets.flatMap(({ rows }, sheet) =>
+    rows.flatMap((cells, row) => cells.map((cell, col) => ({ cell, sheet, row, col }))),
+  )
+  const nameOf = ({ sheet, row, col }: SheetCell) =>
+    (sheets.length > 1 ? `${sheets[sheet].name}!` : '') + cellRef(row, col)
+  const readers = readersOf(
+    asWorkbook(sheets),
+    places.filter(({ cell }) => emptied.has(cell)),
+  )
+  const resultIn = (resultOf: typeof now, { sheet, row, col }: SheetCell) =>
+    resultOf(sheets[sheet].name, row, col)?.toString()
+  return tellResults({
+    readers: readers.map((place) => ({
+      cell: nameOf(place),
+      was: resultIn(old, place),
+      now: resultIn(now, place),
+    })),
+    open: places
+      .filter(({ cell, ...place }) => cell.f && !known.has(cell.f) && resultIn(now, place) === undefined)
+      .map(nameOf),
+  })
 }
 
 /** Some programs show a stored result without calculating: after a change of cells it would be the old total. */
@@ -81,7 +122,7 @@ const sheetNames = ({ sheets }: DocumentIr) => sheets.map(({ name }) => name)
 const findSheet = ({ sheets }: DocumentIr, ref: unknown): DocumentSheet =>
   ref == null ? sheets[0] : findNamed(sheets, ref)
 
-function setCell(ir: DocumentIr, op: Op): string {
+function setCell(ir: Draft, op: Op): string {
   const { sheet, row, col } = cellPlace(op)
   const { name, rows } = findSheet(ir, sheet)
   checkSheetSize(name, row + 1, col + 1)
@@ -91,6 +132,7 @@ function setCell(ir: DocumentIr, op: Op): string {
   const old = rows[row][col]
   const isCalculated = () => calculatedCells(ir.sheets)(name, { row, col })
   rows[row][col] = newCell(op, old, rows[row - 1]?.[col], isCalculated)
+  if (isEmptied(old, rows[row][col])) ir.emptied.add(rows[row][col])
   checkNames(rows[row][col], sheetNames(ir))
   checkOwnCell(rows[row][col], { row, col }, areasOn(name))
   forgetResults(ir)

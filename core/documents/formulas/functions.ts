@@ -2,6 +2,7 @@
 import { dayNumber, dayText } from '../../../common/documents.ts'
 import { exactSum } from '../../../common/exact-sum.ts'
 import { DAY } from '../../../common/time.ts'
+import { callLibrary } from './library-functions.ts'
 
 /** Null is an empty cell. */
 export type Value = number | string | boolean | null
@@ -23,18 +24,20 @@ const numbersIn = (terms: Term[]) =>
     Array.isArray(term) ? term.filter((one) => typeof one === 'number') : numberOf(term),
   )
 const some = (numbers: number[]) => (numbers.length ? numbers : unknown())
+const average = (numbers: number[]) => exactSum(numbers) / some(numbers).length
 
 /** A division by 0 gives no number, nor does what is calculated from it, until an IFERROR takes its place. */
 const hasFailed = (term: Term) => Number.isNaN(term)
 
 const FUNCTIONS: Record<string, (terms: Term[]) => Value> = {
   SUM: (terms) => exactSum(numbersIn(terms)),
-  AVERAGE: (terms) => exactSum(numbersIn(terms)) / some(numbersIn(terms)).length,
+  AVERAGE: (terms) => average(numbersIn(terms)),
   MIN: (terms) => numbersIn(terms).sort((a, b) => a - b)[0] ?? 0,
   MAX: (terms) => numbersIn(terms).sort((a, b) => b - a)[0] ?? 0,
   COUNT: (terms) => numbersIn(terms).length,
   COUNTA: (terms) => terms.flat().filter((value) => value !== null).length,
   PRODUCT: (terms) => numbersIn(terms).reduce((a, b) => a * b, 1),
+  SUMPRODUCT: (lists) => exactSum(rowByRow(lists).map((numbers) => numbers.reduce((a, b) => a * b, 1))),
   ABS: ([term]) => Math.abs(numberOf(term)),
   ROUND: ([term, digits = 0]) => round(numberOf(term), numberOf(digits)),
   DATE: ([year, month, day]) =>
@@ -43,13 +46,36 @@ const FUNCTIONS: Record<string, (terms: Term[]) => Value> = {
   MONTH: ([day]) => partOfDay(day, 1),
   DAY: ([day]) => partOfDay(day, 2),
   IF: ([test, yes = true, no = false]) => single(isTrue(test) ? yes : no),
+  ISERROR: ([term]) => hasFailed(term),
   IFERROR: ([term, other = '']) => single(hasFailed(term) ? other : term),
   SUMIF: ([cells, wanted, numbers = cells]) => exactSum(numbersWhere(numbers, [cells, wanted])),
   SUMIFS: ([numbers, ...conditions]) => exactSum(numbersWhere(numbers, conditions)),
+  AVERAGEIF: ([cells, wanted, numbers = cells]) => average(numbersWhere(numbers, [cells, wanted])),
+  AVERAGEIFS: ([numbers, ...conditions]) => average(numbersWhere(numbers, conditions)),
+  MAXIFS: ([numbers, ...conditions]) => Math.max(...some(numbersWhere(numbers, conditions))),
+  MINIFS: ([numbers, ...conditions]) => Math.min(...some(numbersWhere(numbers, conditions))),
   COUNTIF: (conditions) => placesWhere(conditions).length,
   COUNTIFS: (conditions) => placesWhere(conditions).length,
   VLOOKUP: ([wanted, cells, column, isNear = true]) =>
-    isTrue(isNear) ? unknown() : lookUp(single(wanted), cells, numberOf(column)),
+    isTrue(isNear)
+      ? (callLibrary('VLOOKUP', [wanted, cells, column, true]) ?? unknown())
+      : lookUp(single(wanted), cells, numberOf(column)),
+  VALUE: ([term]) => numberOf(term),
+  TEXT: ([term, format]) => formatted(numberOf(term), textOf(single(format))),
+  TEXTJOIN: ([between, isWithoutEmpty, ...terms]) =>
+    terms
+      .flat()
+      .filter((value) => textOf(value) || !isTrue(isWithoutEmpty))
+      .map(textOf)
+      .join(textOf(single(between))),
+  PROPER: ([term]) =>
+    textOf(single(term))
+      .toLowerCase()
+      .replace(/(?<!\p{L})\p{L}/gu, (letter) => letter.toUpperCase()),
+  XLOOKUP: ([wanted, cells, results, other = Number.NaN, ...more]) => {
+    const place = more.length ? unknown() : placeOf(single(wanted), cells)
+    return place < 0 ? single(other) : ([results].flat()[place] ?? 0)
+  },
   // LibreOffice writes them so.
   TRUE: () => true,
   FALSE: () => false,
@@ -60,6 +86,20 @@ const FUNCTIONS: Record<string, (terms: Term[]) => Value> = {
 const SUBTOTALS = ['', 'AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', 'PRODUCT', '', '', 'SUM']
 
 const partOfDay = (day: Term, part: number) => Number((dayText(numberOf(day)) ?? unknown()).split('-')[part])
+
+/** The numbers that stand side by side in lists of the same length; anything else counts as 0. */
+function rowByRow(lists: Term[]): number[][] {
+  const all = lists.map((list) => [list].flat())
+  if (all.some(({ length }) => length !== all[0].length)) unknown()
+  return all[0].map((_, row) => all.map((values) => (typeof values[row] === 'number' ? values[row] : 0)))
+}
+
+/** "1,234.50" or "12%". Days, times and currencies read otherwise in each country. */
+function formatted(number: number, format: string): string {
+  const [, decimals = '.', percent] = /^[#,]*0(\.0+)?(%)?$/.exec(format) ?? unknown()
+  const rounded = round(number, decimals.length - 1 + (percent ? 2 : 0))
+  return String(callLibrary('TEXT', [rounded, format]) ?? unknown())
+}
 
 /** The places at which lists of cells all hold what is wanted: `[cells, wanted, cells, wanted …]`. */
 function placesWhere(conditions: Term[]): number[] {
@@ -77,13 +117,18 @@ function numbersWhere(numbers: Term, conditions: Term[]): number[] {
 /** What stands in that column of the first row that begins so. Without one it has failed like a division by 0. */
 function lookUp(wanted: Value, cells: Term, column: number): Value {
   const { width = 0 } = Array.isArray(cells) ? cells : []
+  if (!(column >= 1 && column <= width)) return unknown()
+  const row = placeOf(wanted, cells, width)
+  return row < 0 ? Number.NaN : ((cells as List)[row + Math.floor(column) - 1] ?? 0)
+}
+
+/** Of the first cell that says the same, among those so far apart. */
+function placeOf(wanted: Value, cells: Term, step = 1): number {
   const hasWildcards = typeof wanted === 'string' && /[*?~]/.test(wanted)
-  if (!Array.isArray(cells) || wanted === null || hasWildcards || !(column >= 1 && column <= width))
-    return unknown()
-  const row = cells.findIndex(
-    (value, i) => i % width === 0 && typeof value === typeof wanted && compare('=', value, wanted),
+  if (!Array.isArray(cells) || wanted === null || hasWildcards) return unknown()
+  return cells.findIndex(
+    (value, i) => i % step === 0 && typeof value === typeof wanted && compare('=', value, wanted),
   )
-  return row < 0 ? Number.NaN : (cells[row + Math.floor(column) - 1] ?? 0)
 }
 
 const ISO_DAY = /^\d{4}-\d\d-\d\d$/
@@ -117,8 +162,8 @@ function round(number: number, digits: number): number {
 /** `call` is the name of the function. */
 export function callFunction(call: string, terms: Term[]): Value {
   const name = call.toUpperCase()
-  if (!/^IF(ERROR)?$/.test(name) && terms.some(hasFailed)) return Number.NaN
-  return Object.hasOwn(FUNCTIONS, name) ? FUNCTIONS[name](terms) : unknown()
+  if (!/^(?:IF|IFERROR|ISERROR)$/.test(name) && terms.some(hasFailed)) return Number.NaN
+  return Object.hasOwn(FUNCTIONS, name) ? FUNCTIONS[name](terms) : (callLibrary(name, terms) ?? unknown())
 }
 
 export function single(term: Term): Value {

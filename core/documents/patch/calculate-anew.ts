@@ -1,6 +1,9 @@
+import { cellRef } from '../../../common/documents.ts'
 import { Calculator } from '../formulas/calculator.ts'
 import { withTableNames } from '../formulas/in-cells.ts'
+import { tellResults } from '../formulas/tell-results.ts'
 import { mainPart } from '../references.ts'
+import { shownNumber } from '../shown-number.ts'
 import type { Workbook } from '../workbook.ts'
 import { type WorkbookNames, workbookNames } from '../workbook-names.ts'
 import { esc } from '../write/package.ts'
@@ -8,7 +11,7 @@ import { rangeOf, withoutResults } from './cells.ts'
 import { childOf, decoded, elementOf, replaced, withAttribute } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 import { arraysOf } from './shared-formulas.ts'
-import { type SheetCell, staleResults } from './stale-results.ts'
+import { readersOf, type SheetCell, staleResults } from './stale-results.ts'
 
 /** A formula as `SUBTOTAL(109,[Qty])`, with what stands before it and its cell. */
 const PART_OF_TABLE = /(<c r="(\w+)"[^>]*><f[^>]*>)([^<]*\[[^<]*)/g
@@ -21,20 +24,28 @@ const MARKS = new Map([
   ['boolean', ' t="b"'],
 ])
 
+interface Changes {
+  changed: SheetCell[]
+  emptied: SheetCell[]
+  /** Among the changed cells some hold a formula, or did. */
+  hasFormulas: boolean
+}
+
 /**
  * Puts the new results in place of those that a change made wrong: a phone, or the preview of a mail, shows a file without
- * calculating it. What is unknown here stays empty.
- * `hasFormulas`: among the changed cells some hold a formula, or did.
+ * calculating it. What is unknown here stays empty. Gives what is to be said of that.
  */
 export function calculateAnew(
   file: OfficePackage,
   workbook: Workbook,
-  { changed, hasFormulas }: { changed: SheetCell[]; hasFormulas: boolean },
-): void {
+  { changed, emptied, hasFormulas }: Changes,
+): string {
   const main = mainPart(file.parts, 'xl/workbook.xml')
   const arrays = workbook.sheets.map(({ part }) => (file.has(part) ? arraysOf(file.xml(part)) : []))
   const names = workbookNames(file.parts, workbook)
   const stale = staleResults(workbook, changed, { names, arrays })
+  const readers = readersOf(workbook, emptied, names)
+  const old = resultsOf(workbook, readers)
   for (const sheet of stale.sheets()) {
     const { part, name } = workbook.sheets[sheet]
     const xml = withoutResults(file.xml(part), (place) => stale.has({ sheet, ...place }))
@@ -46,27 +57,68 @@ export function calculateAnew(
   }
   const sheets = new Set([...stale.sheets(), ...changed.map(({ sheet }) => sheet)])
   // Where days count from another year, a result may be one of them.
-  if (!workbook.lateStart) storeResults(file, workbook, names, sheets)
-  if (!hasFormulas && !stale.sheets().length) return
+  const open = workbook.lateStart ? [] : storeResults(file, workbook, names, sheets)
+  const now = resultsOf(workbook, readers)
+  const own = new Set(changed.map(placeName))
+  const told = tellResults({
+    readers: readers.map((place) => ({
+      cell: cellName(workbook, place),
+      was: old.get(placeName(place)),
+      now: now.get(placeName(place)),
+    })),
+    open: open
+      .filter((place) => stale.has(place) || own.has(placeName(place)))
+      .map((place) => cellName(workbook, place)),
+  })
+  if (!hasFormulas && !stale.sheets().length) return told
   // The calculation chain lists the cells with formulas.
   const chain = hasFormulas && file.references(main).find(({ type }) => type === 'calcChain')
   if (chain) file.unrefer(main, chain.id)
   file.put(main, withFullCalculation(file.xml(main)))
+  return told
 }
 
-function storeResults(file: OfficePackage, workbook: Workbook, names: WorkbookNames, sheets: Set<number>) {
+const placeName = ({ sheet, row, col }: SheetCell) => [sheet, row, col].join()
+
+const cellName = ({ sheets }: Workbook, { sheet, row, col }: SheetCell): string =>
+  (sheets.length > 1 ? `${sheets[sheet].name}!` : '') + cellRef(row, col)
+
+/** What the file has as the results of these formulas. */
+function resultsOf(workbook: Workbook, places: SheetCell[]): Map<string, string> {
+  const wanted = new Set(places.map(placeName))
+  const results = new Map<string, string>()
+  for (const sheet of new Set(places.map(({ sheet }) => sheet)))
+    workbook.readRows(workbook.sheets[sheet].part, (cells, row) => {
+      for (const { column: col, value, isPending } of cells) {
+        const name = placeName({ sheet, row, col })
+        if (!isPending && wanted.has(name)) results.set(name, shownNumber(value))
+      }
+    })
+  return results
+}
+
+/** Gives the formulas whose results are unknown. */
+function storeResults(
+  file: OfficePackage,
+  workbook: Workbook,
+  names: WorkbookNames,
+  sheets: Set<number>,
+): SheetCell[] {
   const calculator = new Calculator(workbook, names)
+  const open: SheetCell[] = []
   for (const sheet of sheets) {
     const { part, name } = workbook.sheets[sheet]
     const withResult = (cell: string, _: string, ref: string) => {
       const { row, col } = rangeOf(ref).from
       const result = calculator.result(name, row, { column: col, type: 'number' })
+      if (!result) open.push({ sheet, row, col })
       // Where nothing else has a result, a stored 0 is taken for one that is still to come.
       if (!result || (result.value === '0' && !workbook.hasResults)) return cell
       return `<c${MARKS.get(result.type) ?? ''}${cell.slice(2)}<v>${esc(result.value)}</v>`
     }
     file.put(part, file.xml(part).replace(OPEN, withResult))
   }
+  return open
 }
 
 /** Behind the first of these that is there, the settings for calculating have their place. */

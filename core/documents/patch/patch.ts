@@ -7,8 +7,10 @@ import type { DocumentIr } from '../../../common/documents.ts'
 import { type Operations, runOps } from '../edits/operations.ts'
 import { readOfficeParts } from '../import.ts'
 import { checkedTitle, NO_DRAWING, refuse } from '../model.ts'
+import type { Notes } from '../notes.ts'
 import { addParagraph } from './add-paragraph.ts'
 import { calculateAnew } from './calculate-anew.ts'
+import { putFootnotes, withoutFootnotes } from './footnotes.ts'
 import { OfficePackage } from './package.ts'
 import { addSlide, removeSlide } from './slide-list.ts'
 import { setSlideBullets, setSlideTitle } from './slides.ts'
@@ -21,6 +23,8 @@ interface Patch {
   /** Opened by the first change of a cell, or of a paragraph. */
   book?: Book
   text?: WordText
+  /** New footnotes, which wait until all edits are made. */
+  notes: Notes
 }
 
 const bookOf = (patch: Patch): Book => (patch.book ??= openBook(patch.file))
@@ -29,8 +33,9 @@ const textOf = (patch: Patch): WordText => (patch.text ??= openText(patch.file))
 const OPERATIONS: Operations<Patch> = {
   set_cell: (patch, op) => setCell(bookOf(patch), op),
   add_row: (patch, op) => addRow(bookOf(patch), op),
-  replace_paragraph: (patch, op) => replaceParagraph(patch.file, textOf(patch), op),
-  add_paragraph: (patch, op) => addParagraph(textOf(patch), op),
+  replace_paragraph: (patch, op) =>
+    withoutFootnotes(op, patch.notes, (own) => replaceParagraph(patch.file, textOf(patch), own)),
+  add_paragraph: (patch, op) => withoutFootnotes(op, patch.notes, (own) => addParagraph(textOf(patch), own)),
   set_slide_title: ({ file }, op) => setSlideTitle(file, op),
   set_slide_bullets: ({ file }, op) => setSlideBullets(file, op),
   add_slide: ({ file }, op) => addSlide(file, op),
@@ -52,10 +57,17 @@ export function patchOffice(
   // The old words may be the code of one.
   const given = JSON.stringify(ops, (name, value) => (name === 'find' ? undefined : value))
   if (holdsDrawing(given ?? '')) refuse(NO_DRAWING)
-  const patch: Patch = { file: new OfficePackage(bytes), title }
+  const patch: Patch = { file: new OfficePackage(bytes), title, notes: new Map() }
   const diff = runOps(kind, ops, OPERATIONS, patch)
   const { file, book, text } = patch
-  if (book) calculateAnew(file, book, book)
-  if (text) saveText(file, text)
-  return { bytes: file.toBytes(), ir: { ...readOfficeParts(file.parts, kind), title: patch.title }, diff }
+  const results = book ? calculateAnew(file, book, book) : ''
+  if (text) {
+    saveText(file, text)
+    putFootnotes(file, text.part, patch.notes)
+  }
+  return {
+    bytes: file.toBytes(),
+    ir: { ...readOfficeParts(file.parts, kind), title: patch.title },
+    diff: diff + results,
+  }
 }

@@ -40,16 +40,9 @@ export function staleResults(
       stale.add({ sheet, ...cell })
     }
   }
-  const sheetOf = new Map(workbook.sheets.map(({ name }, i) => [name.toLowerCase(), i]))
-
-  const isStale = ({ text, sheet: own }: Formula): boolean => {
-    if (!workbook.hasResults || ANYWHERE.test(text)) return true
-    return areasIn(text).some(({ sheet, ...area }) => {
-      // Sheets from one to another, as in `Jan:Mar!B2`, may hold the place: better once too often.
-      const place = sheet ? (sheet.includes(':') ? 'any' : sheetOf.get(sheet)) : own
-      return place !== undefined && stale.touches(place, area)
-    })
-  }
+  const reads = readingOf(workbook)
+  const isStale = (formula: Formula): boolean =>
+    !workbook.hasResults || ANYWHERE.test(formula.text) || reads(formula, stale)
 
   let left = formulas.filter((formula) => !stale.has(formula))
   for (let round = 1; left.length; round++) {
@@ -62,6 +55,24 @@ export function staleResults(
     if (left.length === before) break
   }
   return results
+}
+
+/** The formulas that name one of these cells, be it within a range. */
+export function readersOf(workbook: Sheets, cells: SheetCell[], names = NO_NAMES): SheetCell[] {
+  const places = new Places()
+  for (const cell of cells) places.add(cell)
+  const reads = readingOf(workbook)
+  return cells.length ? formulasOf(workbook, names).filter((formula) => reads(formula, places)) : []
+}
+
+function readingOf({ sheets }: Sheets) {
+  const sheetOf = new Map(sheets.map(({ name }, i) => [name.toLowerCase(), i]))
+  return ({ text, sheet: own }: Formula, places: Places): boolean =>
+    areasIn(text).some(({ sheet, ...area }) => {
+      // Sheets from one to another, as in `Jan:Mar!B2`, may hold the place: better once too often.
+      const place = sheet ? (sheet.includes(':') ? 'any' : sheetOf.get(sheet)) : own
+      return place !== undefined && places.touches(place, area)
+    })
 }
 
 function* cellsOf({ from, to }: Range): Generator<CellPlace> {

@@ -1,7 +1,7 @@
 /** Changes cells of a workbook that somebody else made, and adds rows. `rows/new-row.ts` says where these go. */
 import { type Cell, cellRef, cellText } from '../../../common/documents.ts'
 import { formatGiven, isConverted } from '../calculated-days.ts'
-import { cellPlace, checkOwnCell, findNamed, givenRow, newCell } from '../edits/cell-edits.ts'
+import { cellPlace, checkOwnCell, findNamed, givenRow, isEmptied, newCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
 import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
@@ -37,6 +37,8 @@ const PLAIN = 'General'
 export interface Book extends Workbook {
   file: OfficePackage
   changed: SheetCell[]
+  /** Those that held a number or a formula, and hold nothing now. */
+  emptied: SheetCell[]
   /** Among the changed cells some hold a formula, or did. */
   hasFormulas: boolean
   /** What was read of a sheet to find the place of a new row. */
@@ -47,6 +49,7 @@ export const openBook = (file: OfficePackage): Book => ({
   ...openWorkbook(file.parts),
   file,
   changed: [],
+  emptied: [],
   hasFormulas: false,
   looked: new Map(),
 })
@@ -68,6 +71,7 @@ export function setCell(book: Book, op: Op): string {
     styleOfHeadings(line, col)
   checkMerged(book.file.xml(sheet.part), [{ row, col }])
   putCells(book, sheet, row, [{ col, cell, style: old ? styleFor(book, cell, old, above) : around }])
+  if (isEmptied(oldCell, cell)) book.emptied.push({ sheet: book.sheets.indexOf(sheet), row, col })
   book.looked.delete(sheet)
   return `${cellRef(row, col)} ${shownText(oldCell)}->${shownText({ ...cell, numFmt: oldCell.numFmt })}`
 }
@@ -85,7 +89,8 @@ export function addRow(book: Book, op: Op) {
     // The calculation chain names the cells below by their old places.
     book.hasFormulas = true
     const index = book.sheets.indexOf(sheet)
-    for (const cell of book.changed) if (cell.sheet === index && cell.row >= at) cell.row++
+    for (const cell of [...book.changed, ...book.emptied])
+      if (cell.sheet === index && cell.row >= at) cell.row++
   }
   const old = rows.rows[at] ?? []
   const { cells, below } = addToRows(rows, op, place)

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { applyOps } from '../../../core/documents/edits/own-documents.ts'
 import { soundFormula } from '../../../core/documents/formulas/formula-grammar.ts'
 import { writtenFormula } from '../../../core/documents/formulas/formulas.ts'
+import { knownResults } from '../../../core/documents/formulas/known-results.ts'
 import { readOfficeBuffer } from '../../../core/documents/import.ts'
 import { validateSpec } from '../../../core/documents/model.ts'
 import { finishSheets } from '../../../core/documents/new-workbook.ts'
@@ -293,4 +294,56 @@ test('a workbook is written whose first sheet ends a chain of thousands of formu
   }))
   const bytes = await renderDocument(validateSpec('xlsx', { sheets }, 'Balance'))
   expect(readOfficeBuffer(bytes, 'xlsx').sheets).toHaveLength(10)
+})
+
+const UNKNOWN = undefined
+
+test.each([
+  ['=PMT(B5/12,12,-B2)', 68.49, ['=ROUND(C1,2)']],
+  ['=RANK(B3,B2:B5)+MEDIAN(B2:B4)+ROUNDUP(1.21,1)', 205.3],
+  ['=STDEV(B2:B4)', 416.33, ['=ROUND(C1,2)']],
+  ['=EDATE(A2,1)-EOMONTH(A2,0)', 28],
+  ['=NETWORKDAYS(A2,A3)', 10],
+  ['=TEXTJOIN("-",TRUE,B2:B5)&TEXT(1.005,"0.00")', '800-0-200-0.051.01'],
+  ['=VLOOKUP(300,D1:E3,2)&IFERROR(MATCH(7,B2:B5,0),"none")&XLOOKUP(200,D1:D3,E1:E3)', 'midnonemid'],
+  ['=SUMPRODUCT(B2:B5,B2:B5)', 680_000.0025],
+  // They change by themselves, or read otherwise in each country.
+  ['=TODAY()', UNKNOWN],
+  ['=TEXT(A2,"dd.mm.yyyy")', UNKNOWN],
+  ['=COUNTIF(A2:A5,"F*")', UNKNOWN],
+  // It would go on for hours.
+  ['=WORKDAY(A2,1000000000)', UNKNOWN],
+  ['=NO.SUCH(A2)', UNKNOWN],
+] as [string, unknown, string[]?][])(
+  '%s gives %s, as in spreadsheet programs',
+  (formula, result, [rounded] = []) => {
+    const rows = [
+      ['Day', 'Cost', formula, 0, 'low'],
+      ['2026-01-31', 800, rounded ?? '', 200, 'mid'],
+      ['2026-02-15', 0, '', 500, 'high'],
+      ['', 200],
+      ['', 0.05],
+    ]
+    const { sheets } = validateSpec('xlsx', { sheets: [{ name: 'S', rows }] }, 'Functions')
+    finishSheets(sheets)
+    expect(knownResults(sheets)('S', rounded ? 1 : 0, 2)).toBe(result)
+  },
+)
+
+test('an edit tells which sums it changed by emptying a cell, and which results are open', () => {
+  const rows = [
+    ['In', 'Balance'],
+    [7000, '=A2'],
+    [500, '=B2+A3'],
+    [20, '=B3+A4'],
+  ]
+  const ir = validateSpec('xlsx', { sheets: [{ name: 'S', rows }] }, 'Cash')
+  const set = (cell: string, value: string) => ({ op: 'set_cell', cell, value })
+  expect(applyOps(ir, [set('A3', ''), set('B3', '')]).diff).toContain(
+    '; what was emptied is read by B4 7520->20: see that this is right, or mend it with set_cell',
+  )
+  expect(applyOps(ir, [set('C1', '=TODAY()'), set('C2', '=B2*2')]).diff).toMatch(
+    /=B2\*2; C1 cannot be calculated here: the result shows once/,
+  )
+  expect(applyOps(ir, [set('A3', '600')]).diff).toBe('1 change: A3 500->600')
 })

@@ -360,6 +360,17 @@ test('where no formula has a result yet, an edit leaves none that says 0', () =>
   expect(part('xl/worksheets/sheet1.xml')).toBe(sheet('<c r="A1"><v>3</v></c><c r="B1"><f>5*C1</f></c>'))
 })
 
+test('an edit tells which sums it changed by emptying a cell, and which results are open', () => {
+  const file = budget(ROWS.join(''))
+  const cell = (cell: string, value: string) => ({ op: 'set_cell', cell, value })
+  expect(edit(file, 'xlsx', cell('B5', '')).diff).toContain(
+    '; what was emptied is read by Budget!B8 1950->1500: see that',
+  )
+  const { diff, part } = edit(file, 'xlsx', cell('C4', '=PMT(0.05/12,12,-B4)'), cell('C5', '=NOW()'))
+  expect(diff).toContain('=NOW(); Budget!C5 cannot be calculated here')
+  expect(part('xl/worksheets/sheet1.xml')).toMatch(/<f>PMT\([^<]+<\/f><v>102\.72/)
+})
+
 test('a formula that others share lives on in them when its own cell is written over', () => {
   const shared = '<f t="shared" ref="B4:B6" si="0">A4*$A$1</f>'
   const { sheet } = editSheet(
