@@ -52,8 +52,8 @@ const FUNCTIONS: Record<string, (terms: Term[]) => Value> = {
   SUMIFS: ([numbers, ...conditions]) => exactSum(numbersWhere(numbers, conditions)),
   AVERAGEIF: ([cells, wanted, numbers = cells]) => average(numbersWhere(numbers, [cells, wanted])),
   AVERAGEIFS: ([numbers, ...conditions]) => average(numbersWhere(numbers, conditions)),
-  MAXIFS: ([numbers, ...conditions]) => Math.max(...some(numbersWhere(numbers, conditions))),
-  MINIFS: ([numbers, ...conditions]) => Math.min(...some(numbersWhere(numbers, conditions))),
+  MAXIFS: ([numbers, ...conditions]) => FUNCTIONS.MAX([numbersWhere(numbers, conditions)]),
+  MINIFS: ([numbers, ...conditions]) => FUNCTIONS.MIN([numbersWhere(numbers, conditions)]),
   COUNTIF: (conditions) => placesWhere(conditions).length,
   COUNTIFS: (conditions) => placesWhere(conditions).length,
   VLOOKUP: ([wanted, cells, column, isNear = true]) =>

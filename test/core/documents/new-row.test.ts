@@ -77,7 +77,7 @@ test.each([
     'above a row by its number',
     BUDGET,
     { row: ['Gym', 35], before: 5 },
-    '5, between "Total" and "Savings rate"',
+    '5, between "Total" and "Savings rate"; B6 goes on from the sum above without it: change it with set_cell if it belongs to that',
     'Total|=SUM(B2:B3)',
   ],
   [
@@ -518,6 +518,13 @@ test.each([
     { row: ['Jam', 3] },
     '4, below "Pie"; D6 counts it',
     'Jam|3||=B4-C4',
+  ],
+  [
+    'below the sum from which it is taken off, and the tax and the total have yet to count it',
+    [...BUDGET.slice(0, 4), ['Tax', '=B4*0.19'], ['To pay', '=B4+B5']],
+    { row: ['Discount', '=-B4*3%'], after: 'Total' },
+    '5, between "Total" and "Tax"; B6, B7 go on from the sum above without it: change them with set_cell if it belongs to that',
+    'Discount|=-B4*3%',
   ],
   [
     'in the table and not below the facts above it',
