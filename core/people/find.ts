@@ -47,10 +47,20 @@ function knownAs(people: PersonProfile[], key: string): PersonProfile[] {
 export const begins = (name: string, whole: string): boolean =>
   nameKey(whole).startsWith(`${nameKey(name)} `) && !plainName(whole).startsWith(`${plainName(name)}-`)
 
+/**
+ * Whom a part of a name may mean: those whose name begins with it. "Schmidt" also ends the names of a whole family, which
+ * may be meant as well as Schmidt Optik; but "Martin" is Martin Berg, though there is a Lisa Martin.
+ */
+function perhapsCalled(people: PersonProfile[], part: string): PersonProfile[] {
+  const first = people.filter(({ name }) => begins(part, name))
+  const last = people.filter(({ name }) => nameKey(name).endsWith(` ${nameKey(part)}`))
+  return last.length > 1 ? [...first, ...last] : first
+}
+
 /** Fails where several people may be meant. */
 export function findPerson(people: PersonProfile[], key: string): PersonProfile | undefined {
   const known = knownAs(people, key)
-  const found = known.length ? known : people.filter(({ name }) => begins(key, name))
+  const found = known.length ? known : perhapsCalled(people, key)
   const same = found.filter(isSameTo(relationshipOf({ name: key, relationship: '' })))
   return theOne(key, same.length ? same : found)
 }
@@ -105,7 +115,7 @@ export function findForSaving(people: PersonProfile[], name: string, said: Said)
     known.filter(isSaidToBe),
     longer.filter(isSaidToBe),
     known.filter((person) => person.id === name || mayBe(person, relationship)),
-    relationship ? [] : longer,
+    relationship ? [] : perhapsCalled(people, name),
     // Two colleagues may be called Tom, but hardly two sons.
     shorter.filter((person) => isClose(relationOf(relationship)) && isSame(person)),
   ]

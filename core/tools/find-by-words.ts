@@ -20,7 +20,8 @@ export function findByWords<T>(items: T[], query: string, textOf: (item: T) => s
 
 /** Some models name a thing by its words, not by its id. What is called just so goes before what only holds them. */
 export function findByName<T>(items: T[], name: string, textOf: (item: T) => string): T[] {
-  if (name.length < SHORTEST_NAME) return []
   const same = items.filter((item) => comparable(textOf(item)) === comparable(name))
-  return same.length ? same : items.filter((item) => holdsWords(textOf(item), name))
+  return same.length || name.length < SHORTEST_NAME
+    ? same
+    : items.filter((item) => holdsWords(textOf(item), name))
 }
