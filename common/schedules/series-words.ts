@@ -73,7 +73,9 @@ function daysOf(schedule: ScheduleRecord): string {
   if (kind === 'interval') {
     const step = daysBetween(recurrence)
     if (!step) return `every ${intervalMinutes} minutes`
-    return everyFewDays(step) + (at && step % 7 === 0 ? ` on ${nameOf(dateIn(timezone, at).getUTCDay())}` : '')
+    return (
+      everyFewDays(step) + (at && step % 7 === 0 ? ` on ${nameOf(dateIn(timezone, at).getUTCDay())}` : '')
+    )
   }
   if (kind === 'monthly') {
     const isOdd = every > 1 && !isYearly(schedule)
@@ -88,9 +90,7 @@ function daysOf(schedule: ScheduleRecord): string {
 export function daysInWords({ months, monthDays, weekdays, positions }: MonthDays): string {
   const days = [
     ...(monthDays ?? []).map((day) => (day > 0 ? `day ${day}` : `the ${ordinal(day)} day`)),
-    ...(weekdays ?? []).map(
-      ({ day, nth }) => (nth ? `the ${ordinal(nth)} ` : '') + nameOf(day),
-    ),
+    ...(weekdays ?? []).map(({ day, nth }) => (nth ? `the ${ordinal(nth)} ` : '') + nameOf(day)),
   ].join(', ')
   const which = positions ? `the ${positions.map(ordinal).join(', ')} ` : ''
   const named = months?.map((month) => MONTH.format(Date.UTC(2026, month - 1))).join(', ')

@@ -72,8 +72,12 @@ export function renewFact(person: PersonProfile, fact: PersonFact | undefined): 
   addFacts(person, [known ? { ...known, createdAt: Date.now() } : fact])
 }
 
+/** Models read a fact behind its day, and some write it so. */
+const DAY = /^\d{4}-\d\d-\d\d: /
+
 function withoutFact({ displayName, facts }: PersonProfile, key: string): PersonFact[] {
-  const gone = facts.find(({ id }) => id === key) ?? facts.find(({ text }) => isSameFact(text, key))
+  const said = key.replace(DAY, '')
+  const gone = facts.find(({ id }) => id === key) ?? facts.find(({ text }) => isSameFact(text, said))
   if (gone) return facts.filter((fact) => fact !== gone)
   const known = facts.map(({ text }) => `"${text}"`).join(', ') || 'none'
   throw new StatusError(404, `No such fact about ${displayName}. Known facts: ${known}.`)

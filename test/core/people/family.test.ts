@@ -98,7 +98,7 @@ test('people are recognised as their family speaks of them', async () => {
   expect(await nextRequest(bench, 'What can I cook for Joni?')).toContain('Allergic to peanuts')
   for (const fact of ['Lives in Bonn', 'Lives in Rome']) people.remember({ name: 'Rose', fact }, {})
   expect(await nextRequest(bench, 'Where does Rose live?')).toMatch(
-    /the later one holds\.\n.*facts: Lives in Bonn; Lives in Rome/s,
+    /the later one holds\.\n.*facts: .*: Lives in Rome; Lives in Bonn/s,
   )
   people.remember({ name: 'Emmeline', phone: '0171 1', fact: 'Has the new number 0171 2' }, {})
   expect(await nextRequest(bench, "What's Emmeline's number?")).toMatch(

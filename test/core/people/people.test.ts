@@ -10,7 +10,10 @@ import { callTool, nextRequest } from '../memory/asking.ts'
 
 const facts = (person: PersonProfile) => person.facts.map(({ text }) => text)
 const stored = (bench: Bench) => readFile(join(bench.dir, 'people.json'), 'utf8')
-const told = (request: string) => request.split('## People you remember\n')[1]?.match(/^- .*/gm) ?? []
+const TODAY = / \d{4}-\d\d-\d\d:(?= )/g
+/** Whom the model is told of, without the day on which the facts were said. */
+const told = (request: string) =>
+  request.split('## People you remember\n')[1]?.replaceAll(TODAY, '').match(/^- .*/gm) ?? []
 
 test('a question comes with whom it names and the last three seen, until they are forgotten', async () => {
   await using bench = await start()
@@ -31,15 +34,17 @@ test('a question comes with whom it names and the last three seen, until they ar
   expect(told(await nextRequest(bench, 'That also'))).toEqual(['- Ed (Friend)', '- Cy (Friend)'])
   await bench.patch('/api/people/Ed', { phone: '555' })
   expect(told(await nextRequest(bench, 'Write to AL'))).toEqual([
-    '- Al (Brother, Acme) — notes: Call late — contact: 123 · al@acme.example — facts: Allergic to nuts; a; b; c; d; h; i; j; k; l',
+    '- Al (Brother, Acme) — notes: Call late — contact: 123 · al@acme.example — facts: l; k; j; i; h; d; c; b; a; Allergic to nuts',
     '- Ed (Friend)',
     '- Cy (Friend)',
   ])
   // One from the middle goes along when the question is about it.
-  expect(told(await nextRequest(bench, 'Can Al sail a boat?'))[0]).toContain('c; d; Has a boat; h; i')
+  expect(told(await nextRequest(bench, 'Can Al sail a boat?'))[0]).toContain('i; h; Has a boat; d; c')
   const lunches = Array.from({ length: 20 }, (_, index) => `Had soup ${index} for lunch`)
   await bench.patch('/api/people/Al', { facts: ['Allergic to nuts', ...lunches] })
-  expect(told(await nextRequest(bench, 'Lunch for Al?'))[0]).toMatch(/facts: Allergic to nuts; .*soup 19/)
+  expect(told(await nextRequest(bench, 'Lunch for Al?'))[0]).toMatch(
+    /facts: Had soup 19 .*; Allergic to nuts$/,
+  )
   await bench.patch('/api/people/Al', { facts: lunches.toSpliced(9, 0, 'Allergic to nuts') })
   expect(told(await nextRequest(bench, 'Who has an allergy?'))[0]).toContain('Allergic to nuts')
   const { people } = await bench.get('/api/people')
@@ -49,6 +54,31 @@ test('a question comes with whom it names and the last three seen, until they ar
   expect(await bench.event('people.updated', ({ id }) => !id)).toEqual({ id: null, person: null })
   expect(await nextRequest(bench, 'Write to Al.')).not.toContain('Brother')
   expect(await stored(bench)).not.toContain('Brother')
+})
+
+test('what was said of somebody bears its day, the newest first', async () => {
+  await using bench = await start()
+  const said = (text: string, day: number) => ({ text, createdAt: new Date(2026, 10, day, 12).getTime() })
+  const told = [said('Takes 14 €', 2), said("Can't come on Saturday", 14), said('Takes 16 €', 16)]
+  await bench.post('/api/people', { name: 'Max', facts: told })
+  const days = "2026-11-16: Takes 16 €; 2026-11-14: Can't come on Saturday; 2026-11-02: Takes 14 €"
+  expect(await nextRequest(bench, 'Can Max come on Saturday?')).toContain(`- Max — facts: ${days}`)
+  expect((await callTool(bench, 'people_list')).result).toContain(days)
+  expect((await callTool(bench, 'people_get', { name: 'Max' })).result).toContain('"createdAt": "2026-11-14"')
+  // "Forget that": a model writes the fact as it reads it.
+  const patch = { removeFact: "2026-11-14: Can't come on Saturday" }
+  expect(facts(bench.app.people.update('Max', patch, {})!)).toEqual(['Takes 14 €', 'Takes 16 €'])
+})
+
+test('a team is found by its short name', async () => {
+  await using bench = await start()
+  const { people } = bench.app
+  for (const name of ['Leo', 'Mia']) people.create({ name, fact: 'Plays in U9', lastSeenAt: 1 }, {})
+  for (const name of ['Ann', 'Ben', 'Cy', 'Di']) people.create({ name, fact: 'Plays in U11' }, {})
+  expect(told(await nextRequest(bench, 'who of the u9 is coming')).slice(0, 2)).toEqual([
+    '- Leo — facts: Plays in U9',
+    '- Mia — facts: Plays in U9',
+  ])
 })
 
 const MAIL = `Dear Julia, thanks for the call on Tuesday. The supplier should deliver the first parts in March, and
@@ -74,7 +104,7 @@ test('of a team those come first on whom something is known, without numbers, an
 
   people.create({ name: 'Ida', fact: 'Has a nut allergy' }, {})
   const { result } = await callTool(bench, 'people_list', { query: 'allergy' })
-  expect(result).toMatch(/^- Ida .* — Has a nut allergy\n- Leo .*$/)
+  expect(result).toMatch(/^- Ida .* — .*: Has a nut allergy\n- Leo .*$/)
 })
 
 test('of whom a question tells nothing, the model can ask', async () => {
@@ -89,9 +119,9 @@ test('of whom a question tells nothing, the model can ask', async () => {
   expect(await nextRequest(bench, `${MAIL} Who drinks no lactose?`)).toContain('Piet')
   const list = async (args: object) => (await callTool(bench, 'people_list', args)).result
   expect(await list({ query: 'milk' })).toBe('No people profiles found. Leave the query out to see all 4.')
-  expect(await list({})).toMatch(/- Piet \(nephew\) .* — Lactose intolerant/)
+  expect(await list({})).toMatch(/- Piet \(nephew\) .* — .*: Lactose intolerant/)
   bench.app.store.saveSettings({ toolsEnabled: false })
-  expect(await nextRequest(bench, 'Where do they sing?')).toMatch(/## People you remember\n- /)
+  expect(await nextRequest(bench, 'Where do they sing?')).toMatch(/## People you remember\nFacts .*\n- /)
 })
 
 test('an agent is told the approved memories, and whom its task names', async () => {
@@ -105,8 +135,8 @@ test('an agent is told the approved memories, and whom its task names', async ()
   })
   await bench.app.agents.wait([agent.id], PATIENCE)
   const { messages, tools } = bench.model.calls[0].body
-  expect(messages[0].content).toContain(
-    ': Drinks oolong\n\n## People you remember\n- Anna — facts: Has a cat',
+  expect(messages[0].content).toMatch(
+    /: Drinks oolong\n\n## People you remember\n.*\n- Anna — facts: .*: Has a cat/,
   )
   expect(JSON.stringify(tools)).toContain('people_remember')
 })
@@ -177,6 +207,43 @@ test('a fact goes to whom the model names, and an open one is asked about', asyn
     'Tom (plumber)': ['Tom: Is expensive'],
   })
   expect(bench.app.store.settings.memory).toHaveLength(10)
+})
+
+test('a family name is asked about where several bear it, and a firm is one', async () => {
+  await using bench = await start()
+  for (const name of [
+    'Schmidt Optik',
+    'Peter Schmidt',
+    'Sarah Schmidt',
+    'Schmidt & Partner',
+    'Jonas',
+    'Emma',
+  ])
+    bench.app.people.create({ name, relationship: 'client' }, {})
+  for (const name of ['Martin Berg', 'Lisa Martin']) bench.app.people.create({ name }, {})
+  const whose = async (person: string) => {
+    const { result } = await callTool(bench, 'remember', { fact: `Told of ${person}`, person })
+    const on = bench.app.people
+      .list({})
+      .filter((one) => facts(one).some((text) => text.endsWith(`of ${person}`)))
+    return (
+      on
+        .map(({ name }) => name)
+        .sort()
+        .join(', ') || result!.match(/Which .*?\?/)?.[0]
+    )
+  }
+  expect(await whose('Schmidt')).toMatch(/^Which Schmidt: .*Peter Schmidt.* or /)
+  expect(() => bench.app.people.forget('Schmidt', {})).toThrow('Which Schmidt')
+  for (const [person, on] of [
+    ['Schmidt & Partner', 'Schmidt & Partner'],
+    ['Lund & Partner', 'Lund & Partner'],
+    ['Jonas & Emma', 'Emma, Jonas'],
+    ['Jonas and Ida', 'Ida, Jonas'],
+    ['Martin', 'Martin Berg'],
+    ['Schmidt, plumber', 'Schmidt'],
+  ])
+    expect(await whose(person)).toBe(on)
 })
 
 test('a follow-up knows whom the questions before named', async () => {
@@ -494,7 +561,7 @@ test('a model adds to a profile, corrects it, merges and forgets it', async () =
   expect(await stored(bench)).toBe(before)
   for (const search of ['zoo', 'the vets we know'])
     expect(await call('people_list', { search })).toMatch(
-      /^- Anna Berg, Zoo, Vet — last seen .+ \[id pp_.+\] — Has a cat$/,
+      /^- Anna Berg, Zoo, Vet — last seen .+ \[id pp_.+\] — .+: Has a cat$/,
     )
 
   const { id } = await anna()
@@ -574,7 +641,7 @@ test('a file of an older form is read, and a damaged one is set aside', async ()
   const old = { id: 'Sam 1', name: 'Sam', phone: '1', facts: ['Runs', { fact: 'Swims' }, {}], role: null }
   await writeFile(file, JSON.stringify({ people: [old, { name: 'No id' }, { id: 'pp_2', name: ' ' }, null] }))
   expect((await bench.get('/api/people')).people).toMatchObject([{ id: 'Sam 1', name: 'Sam' }])
-  expect(told(await nextRequest(bench, 'How is Sam?'))).toEqual(['- Sam — contact: 1 — facts: Runs; Swims'])
+  expect(told(await nextRequest(bench, 'How is Sam?'))).toEqual(['- Sam — contact: 1 — facts: Swims; Runs'])
 
   expectReport(/people\.json is damaged/)
   await writeFile(file, '[{"id": "pp_1", "na')
