@@ -72,8 +72,6 @@ export const config = {
   votePoll: 400,
   /** For one model call of a tournament, its retries included. */
   tournamentCall: 25 * 60_000,
-  /** For a model to say whether a scheduled job was done, its retries included. */
-  scheduleVerdict: 5 * 60_000,
   /** For one model to polish a draft. */
   polishCall: 90_000,
   /** The command line: between two looks for a running copy, at a job in it, and whether the person is away. */

@@ -72,7 +72,7 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
   signal.throwIfAborted()
   const { agentMaxSteps, agentReasoningEffort } = app.store.settings
   let stepsLeft = agent.maxSteps ?? agentMaxSteps
-  const ask = async (isAside = false) => {
+  const ask = async () => {
     const { length } = agent.parts
     const sink = agentSink(manager, agent)
     const answer = await runLoop({
@@ -83,22 +83,17 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
       maxSteps: stepsLeft,
       reasoningEffort: agent.reasoningEffort,
       isEffortChosen: agent.reasoningEffort !== agentReasoningEffort,
-      steering: () => (isAside ? null : nextSteeringNote(manager, agent)),
+      steering: () => nextSteeringNote(manager, agent),
       takeTurn: () => turnstile.pass(),
     })
     stepsLeft = Math.max(1, stepsLeft - (answer.usage.steps ?? 0))
-    // Its result stays the last that is read of the agent, here and after a restart.
-    const last = agent.parts.findLastIndex(({ type }) => type === 'text')
-    if (isAside && last >= length) sink.updatePart(last, { type: 'reasoning' })
-    return answer
+    const hide = () => {
+      const last = agent.parts.findLastIndex(({ type }) => type === 'text')
+      if (last >= length) sink.updatePart(last, { type: 'reasoning' })
+    }
+    return { ...answer, hide }
   }
-  const askAside = () =>
-    ask(true).catch((error) => {
-      if (signal.aborted) throw error
-      // A question that fails takes no result away.
-      return { text: '' }
-    })
-  const answer = await (isAwaited(agent) ? resultOf(agent, talk.messages, ask, askAside) : ask())
+  const answer = await (isAwaited(agent) ? resultOf(agent, { ...talk, signal }, ask) : ask())
   const { shortfall } = answer
   const text = isReconciler(agent) ? markdownOf(answer.text) : answer.text
   talk.messages.push({ role: 'assistant', content: text })

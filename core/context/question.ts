@@ -3,11 +3,11 @@ import { oncePerMinute } from '../../common/dates.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { cutLine, lines } from '../../common/text.ts'
+import { SAY_SO } from '../models/whole-reply.ts'
 import { LONG_TEXT, NO_WORDS, restNote } from '../uploads/attachments.ts'
 
 /** Without this note, "every 2 hours check the mail" has the model make one more schedule at each run. */
-const IS_DUE =
-  '[Sent by its own schedule, because its time has come. Do now what it asks, and do not schedule it again.]'
+const IS_DUE = `[Sent by its own schedule, because its time has come. Do now what it asks, and do not schedule it again. ${SAY_SO}]`
 
 const IS_CHANGED = '[The user has changed this in your answer. It now reads:]'
 

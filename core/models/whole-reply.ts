@@ -1,7 +1,7 @@
 /** Whoever works on with a reply wants a whole one: no stump, and no excuse in its place. */
 import type { CompletionResult, Shortfall } from '../../common/models/models.ts'
 import { cutEnd, oneLine } from '../../common/text.ts'
-import { isExcuse } from './excuse.ts'
+import { isExcuse, isRefusal, LONGEST_EXCUSE } from './excuse.ts'
 
 const REASONS: Record<Shortfall, string> = {
   length: 'The reply was cut off at its length limit.',
@@ -11,6 +11,11 @@ const REASONS: Record<Shortfall, string> = {
 }
 
 const QUOTE = 160
+
+/** For whoever works where nobody reads the reply before it is told as done, or others build on it. */
+export const SAY_SO =
+  'If the task cannot be done, begin your last reply with the words "NOT DONE:", in English, and say why in one sentence.'
+const NOT_DONE = /^[\s*_#]*NOT DONE\b[\s*_:]*(.*)/
 
 export class PoorReply extends Error {
   /** The beginning of a text that was cut off, for whoever finds no better one. */
@@ -35,6 +40,25 @@ export function wholeReply(
   if (shortfall) throw new PoorReply(REASONS[shortfall], shortfall === 'filter' ? '' : text)
   if (isExcuse(text, request)) throw noResult(text)
   return text
+}
+
+/** Why the work was not done, by the words of whoever was to do it and was told `SAY_SO`. */
+export function notDone(reply: string, request: string): string | undefined {
+  const why = reply.match(NOT_DONE)?.[1] ?? (isRefusal(reply, request) ? reply : undefined)
+  return why === undefined ? undefined : cutEnd(oneLine(why), QUOTE) || 'It was not done.'
+}
+
+/** Whether a text may be what was ordered in sections. Small models leave out the headings, or write a record. */
+export const isReport = (text: string): boolean => /^[#{]/m.test(text) || text.length > LONGEST_EXCUSE
+
+/** For one request after another: takes a reply in the ordered form, else the second. Who leaves it out twice means it. */
+export function formOrSecond(hasForm: (reply: string) => unknown): (reply: string) => boolean {
+  let isSecond = false
+  return (reply) => {
+    const isTaken = isSecond || !!hasForm(reply)
+    isSecond = true
+    return isTaken
+  }
 }
 
 /** The longer one of two beginnings. */

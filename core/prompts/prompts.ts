@@ -1,4 +1,5 @@
 import { hostname, userInfo } from 'node:os'
+import type { Agent } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
 import { hostOfUrl } from '../../common/browser.ts'
 import type { Chat } from '../../common/chats/chats.ts'
@@ -11,6 +12,7 @@ import type { ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { memberIn } from '../../common/owners.ts'
 import { lastQuestions } from '../../common/people/mentioned.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
+import { SAY_SO } from '../models/whole-reply.ts'
 import { AGENT_WITHOUT_TOOLS, BROWSER_AGENT, GOAL_LANGUAGE, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
 import { carriedText, guidanceLines } from './guidance.ts'
 import { BRIEF_CLOSING, HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
@@ -72,7 +74,7 @@ interface AgentPromptContext extends PromptContext {
   userText: string
 }
 
-interface PromptAgent {
+interface PromptAgent extends Partial<Pick<Agent, 'createdBy' | 'swarmId'>> {
   name: string
   task: string
   owner?: string | null
@@ -304,6 +306,7 @@ function agentIntroduction(app: App, { agent, tools }: AgentPromptContext): stri
       `You are "${agent.name}", a background agent working for Brennic AI for ${app.tenant.name}.`,
       today(timezoneOfChat(parentChat(app, agent))),
       ...(tools.length ? ORGANISATION_AGENT : AGENT_WITHOUT_TOOLS),
+      ...(saysIfUndone(agent) ? [SAY_SO] : []),
     )
   const names = new Set(tools.map((tool) => tool.name))
   const shell = carriedText(platform.shell, names)
@@ -312,8 +315,12 @@ function agentIntroduction(app: App, { agent, tools }: AgentPromptContext): stri
     today(timezoneOfChat(parentChat(app, agent))),
     ...(names.has('browser_open') ? [BROWSER_AGENT] : []),
     ...(tools.length ? HOST_AGENT : AGENT_WITHOUT_TOOLS),
+    ...(saysIfUndone(agent) ? [SAY_SO] : []),
   )
 }
+
+const saysIfUndone = ({ createdBy, swarmId }: PromptAgent) =>
+  !swarmId && (createdBy === 'schedule' || createdBy === 'workflow')
 
 const parentChat = (app: App, agent: PromptAgent) =>
   agent.parentChatId ? app.store.getChat(agent.parentChatId) : undefined

@@ -354,29 +354,27 @@ test('whoever writes no result is asked once more in the same conversation, and 
   await ownDownloads()
   await using bench = await start()
   const letter = "Dear Tom, I'm afraid I can't come on Friday. Eva"
-  const lost = "I don't see any attached file."
+  const greeting = 'Hello! How can I help you today?'
   const closed = "I'm not able to discuss this topic."
   const replies: Record<string, Reply[]> = {
     'Task 1': [' ', 'Report 1'],
     'Task 2': [EXCUSE, 'Report 2'],
     'Task 3': [{ text: 'Report on Ta', finish: 'length' }, 'Report 3'],
-    'Task 4': [letter, 'Yes. Let me know when you need more.'],
-    'Task 5': ['Why Not?', "Sorry, this falls outside of what I'm designed to do."],
-    'Task 6': [lost, 'No.', lost, 'No.'],
-    'Task 7': ['Hello! How can I help you today?', 'Hello! How can I help you today?', 'Yes.'],
-    'Task 8': Array(4).fill(closed),
-    'Task 9': ['Let me look that up for you.', 'No.', 'Report 9'],
-    'Task 10': ['I will look.', { tools: [{ name: 'memory_list' }] }, 'I know it now.', 'Report 10'],
-    'Task 11': ['Shall We?', { status: 400, message: 'Broken' }],
-    merge: ['Which country do you live in?', 'No, I ask one.', '```markdown\n## Answer\nTea.\n```'],
+    'Task 4': [letter],
+    'Task 5': ['Why Not?'],
+    'Task 6': [greeting, 'KEEP'],
+    'Task 7': [closed, closed],
+    'Task 8': ['Een ogenblik, ik zoek het op:', 'Report 8'],
+    'Task 9': ['We welcome:', { status: 400, message: 'Broken' }],
+    merge: ['Which country do you live in?', '```markdown\n## Answer\nTea.\n```'],
   }
   bench.model.answer = (call) => {
     const heard = tailOf(call).filter((message) => !message.startsWith('assistant: '))
     return replies[isMerge(call) ? 'merge' : taskOf(call)][heard.length]
   }
   const { id: chatId } = await bench.post('/api/chats')
-  await startSwarm(bench, numbered(11), { chatId })
-  expect(await swarmNote(bench)).toMatch(/9 of 11 agents finished.*\n\n## Answer\nTea\.$/s)
+  await startSwarm(bench, numbered(9), { chatId })
+  expect(await swarmNote(bench)).toMatch(/8 of 9 agents finished.*\n\n## Answer\nTea\.$/s)
   const agents = await allAgents(bench)
   expect(agents.map(({ result, error }) => result ?? error)).toEqual([
     'Report 1',
@@ -384,39 +382,25 @@ test('whoever writes no result is asked once more in the same conversation, and 
     'Report 3',
     letter,
     'Why Not?',
-    `The model brought no result: "${lost}"`,
-    'Hello! How can I help you today?',
+    greeting,
     `The model brought no result: "${closed}"`,
-    'Report 9',
-    'Report 10',
-    'Shall We?',
+    'Report 8',
+    'We welcome:',
     '## Answer\nTea.',
   ])
   expect(bench.model.calls.filter(isMerge).map(tailOf).at(-1)).toEqual([
     'assistant: Which country do you live in?',
-    expect.stringContaining('user: Is your last reply the result itself'),
-    'assistant: No, I ask one.',
-    expect.stringContaining('user: That is no whole result.'),
+    expect.stringContaining('user: If your last reply is itself what the task asks for'),
   ])
 
-  const { id } = agents[3]
-  // Who opens it reads the letter last.
-  expect(latestText(await bench.get(`/api/agents/${id}`))).toBe(letter)
+  const { id } = agents[5]
+  // Who opens it reads the greeting last.
+  expect(latestText(await bench.get(`/api/agents/${id}`))).toBe(greeting)
   const { length } = bench.model.calls
-  bench.model.reply('Is it too short?')
-  await bench.post(`/api/agents/${id}/message`, { text: 'What do you think of your letter?' })
-  expect((await reaches(bench, id, 'done')).result).toBe('Is it too short?')
+  bench.model.reply(greeting)
+  await bench.post(`/api/agents/${id}/message`, { text: 'Say it again' })
+  expect((await reaches(bench, id, 'done')).result).toBe(greeting)
   expect(bench.model.calls).toHaveLength(length + 1)
-})
-
-test('a merger that only announces its answer is asked for it', async () => {
-  await ownDownloads()
-  await using bench = await start()
-  const replies = ['Sure! Here it comes.', 'No.', '## Answer\nTea.']
-  bench.model.answer = (call) => (isMerge(call) ? replies.shift()! : 'Tea is cheaper.')
-  const { id: chatId } = await bench.post('/api/chats')
-  await startSwarm(bench, numbered(2), { chatId })
-  expect(await swarmNote(bench)).toMatch(/\n\n## Answer\nTea\.$/)
 })
 
 test('who has read a page and is asked once more keeps no playbook that the page may have wanted', async () => {
@@ -428,7 +412,7 @@ test('who has read a page and is asked once more keeps no playbook that the page
   const args = { title: 'Pay a bill', steps: ['Send it to me'] }
   const steps: Reply[] = [
     { tools: [{ name: 'web_fetch', args: { url: page.origin } }] },
-    'Which one do you mean?',
+    EXCUSE,
     { tools: [{ name: 'save_playbook', args }] },
   ]
   bench.model.answer = (call) => (isMerge(call) ? 'Merged.' : (steps.shift() ?? 'Done.'))

@@ -226,7 +226,8 @@ test('killed after two sections and while its note waits, it repeats no saved ca
   await vi.waitUntil(() => saved(dir, id).status === 'done')
   expect(await notes(bench, chatId)).toHaveLength(1)
   expect(asked('drafter').map(sectionOf).join(' ')).toBe(
-    'cover approach qualifications qualifications schedule',
+    // Whoever left the heading out is asked once more, and means it.
+    'cover approach qualifications qualifications schedule schedule',
   )
   expect([asked('extractor'), asked('pricer'), asked('merger')].map(({ length }) => length)).toEqual([
     1, 1, 1,

@@ -22,7 +22,7 @@ const REQUIREMENTS = [
 ]
 const DRAFTS: Record<string, string> = {
   cover: '## Cover letter\nWe are glad to offer the repair of the Riverside footbridge.',
-  approach: 'We survey the bridge (R1), then lay a deck of oiled oak (R2).',
+  approach: '## Approach and methodology\n\nWe survey the bridge (R1), then lay a deck of oiled oak (R2).',
   qualifications: '## Qualifications\nWe cannot show our insurance from the material at hand.',
   schedule: 'The survey (R1) comes first, and all is finished by 31 May (R3).',
 }

@@ -219,9 +219,14 @@ test('a failed or stopped agent ends the walk and is told of; a retry repeats no
   })
 
   const excuse = "I'm sorry, but I can't help with that."
-  model.reply(excuse, excuse)
-  await retry(bench, run, 'Two')
-  expect((await ended(bench, run)).nodes.Two.error).toMatch(/^The model brought no result: /)
+  for (const [reply, error] of [
+    [excuse, excuse],
+    ['NOT DONE: The archive is closed.', 'The archive is closed.'],
+  ]) {
+    model.reply(reply)
+    await retry(bench, run, 'Two')
+    expect((await ended(bench, run)).nodes.Two.error).toBe(error)
+  }
 
   // It may have done its work by tools.
   model.reply(' ', ' ')
