@@ -3,12 +3,14 @@ import { safeJson } from '../../common/json.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 import { cutEnd } from '../../common/text.ts'
+import { LONGEST_EXCUSE } from '../models/excuse.ts'
+import { markedLines } from '../models/read-reply.ts'
 
 const GOAL_LENGTH = 4000
 const ITEM_LENGTH = 2000
 const MAX_ITEMS = 100
-/** Of a reply in plain words, fewer characters say too little to stand for some turns. */
-const SHORTEST_WORDS = 60
+/** Of a list in plain words, fewer lines say too little to stand for some turns. */
+const FEWEST_LINES = 2
 /** Stands for a text in the form that the writer is asked to fill in. Tiny models give it back as it was. */
 const PLACEHOLDER = 'text'
 
@@ -37,12 +39,15 @@ const OTHER_NAMES: Partial<Record<ListField, string>> = {
   mustPreserve: 'mustKeepVerbatim',
 }
 
-/** A model's summary in its proper form, also when it wrote plain words; null when it says too little. */
+/**
+ * A model's summary: the record that was ordered, or in a talk the list. Small models also write a long text. Null for
+ * anything else: a refusal or a question would stand for half of a chat.
+ */
 export function readSummary(reply: string): CheckpointSummary | null {
   const value = safeJson<unknown>(reply, null)
   if (isRecord(value)) return validateSummary(value)
-  const goal = reply.trim()
-  return goal.length < SHORTEST_WORDS ? null : validateSummary({ goal })
+  const isSummary = markedLines(reply).length >= FEWEST_LINES || reply.trim().length > LONGEST_EXCUSE
+  return isSummary ? validateSummary({ goal: reply.trim() }) : null
 }
 
 export function validateSummary(value: unknown): CheckpointSummary | null {

@@ -33,7 +33,7 @@ Keep concrete decisions, file paths, tool results, open tasks and preferences. L
 Older turns:
 `
 
-const PROMPT_IN_TALK = `[Sent by Brennic AI, not written by the user] You are compacting a long conversation: what you write now will stand for all that was said above. Write a summary in short plain lines: what the user wants, what was decided, names, numbers, file paths and file ids, what tools found, what is still to do, and what the user prefers. Call no tool, and answer nothing else.`
+const PROMPT_IN_TALK = `[Sent by Brennic AI, not written by the user] You are compacting a long conversation: what you write now will stand for all that was said above. Write a summary as a list of short plain lines, each beginning with "- ": what the user wants, what was decided, names, numbers, file paths and file ids, what tools found, what is still to do, and what the user prefers. Call no tool, and answer nothing else.`
 
 type SummaryRefusal =
   | 'no-messages'

@@ -55,10 +55,16 @@ test('a summary reads as text', () => {
   expect(formatSummary(empty)).toBe('(empty summary)')
 })
 
-test('a summary in plain words is one, and none loses a file', () => {
-  const words = 'Ann builds a boat of oak, 4.2 m long. She wants to paint it blue before the first of May.'
+test('a list in plain words is a summary, a refusal or a question is none, and no summary loses a file', () => {
+  const words =
+    '- Ann builds a boat of oak, 4.2 m long.\n- She wants to paint it blue before the first of May.'
   expect(readSummary(words)).toEqual({ ...empty, goal: words })
-  expect(readSummary('Sure!')).toBeNull()
+  const none = [
+    'Sure!',
+    'Het spijt me, maar ik kan dit gesprek niet samenvatten.\n\nIs er iets anders waarmee ik je kan helpen?',
+    'Ik vat het gesprek zo voor je samen, maar ik heb eerst een vraag: gaat het je om de boot of om de verf?',
+  ]
+  for (const reply of none) expect(readSummary(reply)).toBeNull()
 
   const turns = `User: [Attached: plan.pdf (file id f_1, pdf); wood.csv (file id f_2, text)]\nLook\n\nAssistant: I see.`
   const kept = { ...empty, files: ['The plan is f_1'] }

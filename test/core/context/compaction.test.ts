@@ -150,7 +150,7 @@ test('a summary that a long result makes due costs the server next to nothing to
 test('in a small window a table and a long letter are read once, and nothing again because of them', async () => {
   await using bench = await start({ localWindow: 8192, server: { kind: 'ollama', slots: 1 } })
   const { model } = bench
-  model.answer = 'The harbour is old, and ships leave it every morning. '.repeat(8)
+  model.answer = '- The harbour is old, and ships leave it every morning.\n'.repeat(8)
   const { id } = await bench.post('/api/chats', { model: LOCAL })
   const table = `id;paid\n${range(1, 250)
     .map((row) => `${row};${row * 7919}`)
