@@ -1,4 +1,5 @@
 /** What all kinds of diagrams have in common: the head, the names and the labels. */
+import { withoutBoldMarks } from '../marked-text.ts'
 
 /** A name such as `db`, `api-gateway` or `Größe`, as the source of a pattern with the flag `u`. */
 export const ID = String.raw`[\p{L}\p{N}_]+(?:[-.][\p{L}\p{N}_]+)*`
@@ -47,12 +48,12 @@ export const isFlowchart = (word: string) => word === 'flowchart' || word === 'g
 
 /** The words of a label without quotes, tags and icons; its lines are parted by line feeds. */
 export function plainLabel(written: string): string {
-  return written
+  const text = written
     .trim()
     .replace(/^"`?([^"]*?)`?"$/, '$1')
     .replace(/<br ?\/?>|\\n/gi, '\n')
     .replace(TAG, '')
-    .replace(/\*\*(.+?)\*\*/g, '$1')
+  return withoutBoldMarks(text)
     .replace(/\bfa[bsr]?:fa-[\w-]+/g, '')
     .replace(/(?:&#?|#)(\d{1,5}|[a-z]{2,4});/g, (whole, name) =>
       /\d/.test(name) ? String.fromCodePoint(Number(name)) : (ENTITIES.get(name) ?? whole),

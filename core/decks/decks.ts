@@ -7,6 +7,7 @@ import { type FileMeta, fileNameOf } from '../../common/files.ts'
 import { isId, uid } from '../../common/ids.ts'
 import { maySee, visible } from '../../common/owners.ts'
 import { MIME } from '../documents/write/package.ts'
+import { loadFormulas } from '../documents/write/word-formula.ts'
 import { dataFile } from '../store/data-file.ts'
 import { maybe } from '../store/form.ts'
 import { ID, TIMES } from '../store/forms.ts'
@@ -85,6 +86,7 @@ export class Decks {
   /** Writes the presentation and keeps it as an upload. */
   async exportFile(deck: Deck, owner?: Owner): Promise<{ meta: FileMeta; buffer: Uint8Array }> {
     const { buildPptx } = await import('./pptx.ts')
+    await loadFormulas(deck.slides)
     const buffer = buildPptx(deck)
     const name = `${fileNameOf(deck.title, 'deck')}.pptx`
     return { meta: await saveUpload(this.#app.store, name, MIME.pptx, buffer, owner), buffer }

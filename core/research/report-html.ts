@@ -1,6 +1,7 @@
 /** A report as a page of its own. It knows headings, lists, tables and bold words; nothing in it leads anywhere. */
 import { escapeHtml } from '../../common/html.ts'
 import { tableCells } from '../../common/markdown.ts'
+import { boldPieces } from '../../common/marked-text.ts'
 
 const STYLE = `
 :root { color-scheme: light dark; }
@@ -18,8 +19,9 @@ const TABLE_RULE = /^[|:\-\s]+$/
 type Line = [html: string, within?: 'ul' | 'table']
 
 const inline = (text: string) =>
-  escapeHtml(text)
-    .replace(/\*\*(.+?)\*\*/g, '<strong>$1</strong>')
+  boldPieces(text)
+    .map(({ text, isBold }) => (isBold ? `<strong>${escapeHtml(text)}</strong>` : escapeHtml(text)))
+    .join('')
     .replace(/\[\d+\]/g, '<sup>$&</sup>')
     .replaceAll('\n', '<br>')
 

@@ -21,6 +21,7 @@ import type { ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { postCard } from '../chats/notes.ts'
 import { forgetResults } from '../documents/edits/own-documents.ts'
 import { hasContent, isKind, validateSpec } from '../documents/model.ts'
+import { looseNotes } from '../documents/notes.ts'
 import { documentStructure } from '../documents/outline.ts'
 import { isOpenElsewhere } from '../documents/pc-file.ts'
 import type { StoredVersion } from '../documents/record-file.ts'
@@ -60,7 +61,10 @@ export const documentTools = ofGroup('documents', [
       const { title, kind, version, summary } = document
       const place = document.path ? ` Saved as ${document.path}.` : ''
       const text = `Made ${title} (${kind}, v${version}): ${summary}.${place} It is in this chat as a downloadable file with a preview (formulas recalculate when opened in Excel).`
-      const notes = withoutEffect(args.spec) + unchangedNote(document, usableFiles(args.attachment_ids, ctx))
+      const notes =
+        withoutEffect(args.spec) +
+        (await looseNote(args.spec, document, ctx)) +
+        unchangedNote(document, usableFiles(args.attachment_ids, ctx))
       return deliver(document, text + notes, ctx)
     },
   },
@@ -99,7 +103,7 @@ export const documentTools = ofGroup('documents', [
       const note = path
         ? savedIn(path)
         : (await oldNameNote(ir, document, ctx)) + (await changedCopyNote(versions, ctx))
-      return deliver(document, text + note, ctx)
+      return deliver(document, text + (await looseNote(ops, document, ctx)) + note, ctx)
     },
   },
   {
@@ -126,6 +130,16 @@ function unchangedNote({ kind, takenOver }: DocumentSummary, files: FileMeta[]):
   const file = !takenOver && files.find(({ name }) => extensionOf(name) === kind)
   if (!file) return ''
   return ` This is a new file. To change "${file.name}" itself and keep its design, call edit_document with document_id ${file.id}.`
+}
+
+/** A footnote without its text, or without its place, stands in the file as it was typed. */
+async function looseNote(given: unknown, document: DocumentSummary, { app }: ToolContext): Promise<string> {
+  const written = JSON.stringify(given ?? '')
+  if (document.kind !== 'docx' || !written.includes('[^')) return ''
+  const { doc } = await app.documents.contentOf(document)
+  const loose = looseNotes(doc.sections).filter((mark) => written.includes(mark))
+  if (!loose.length) return ''
+  return ` No footnote came of ${loose.join(', ')}: it needs "[^1]" in the text and a paragraph "[^1]: its text", with a name that no other has.`
 }
 
 /** "Make the January invoice from this one": the text has its new name, the file still that of the old invoice. */

@@ -1,10 +1,11 @@
 /** The text of one paragraph of a Word document or a slide, and how to change it without touching the rest. */
-import { boldPieces, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
+import { boldPieces, type MarkedPiece, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { FORMULA } from '../../../common/written/formulas.ts'
 import { refuse } from '../model.ts'
 import { SIGNS, withListTab } from '../paragraphs.ts'
 import { esc } from '../write/package.ts'
-import { formulasApart, PLACE } from '../write/word-formula.ts'
+import { formulasApart, formulasTyped, PLACE, wordFormula } from '../write/word-formula.ts'
+import { linkTo, noteNamed } from '../write/word-runs.ts'
 import { childOf, childrenOf, type Element, elementOf, replaced, withInside, wordingOf } from './markup.ts'
 
 /** A stretch of text, or a sign that has an element of its own. */
@@ -152,8 +153,8 @@ function difference(old: string, text: string): Change {
 
 const isWord = (xml: string) => elementOf(xml)?.name !== 'sld'
 
-const withoutFormulas = (xml: string, text: string): ReturnType<typeof formulasApart> =>
-  isWord(xml) ? formulasApart(text) : { text, formulas: [] }
+const withoutFormulas = (xml: string, text: string): { text: string; formulas: string[] } =>
+  isWord(xml) ? formulasApart(text, wordFormula) : { text: formulasTyped(text), formulas: [] }
 
 /**
  * A slide ends its run at a line break, a Word document has it inside and ends it at a formula. `look` says how the run
@@ -163,9 +164,11 @@ function textMarkup(xml: string, prefix: string, text: string, look: string, for
   const open = isWord(xml) ? `<${prefix}t xml:space="preserve">` : `<${prefix}t>`
   const lineBreak = isWord(xml) ? `<${prefix}br/>` : `</${prefix}r><${prefix}br/><${prefix}r>${look}`
   return text
-    .split(isWord(xml) ? /(\t|\r\n?|\n|\0)/ : /(\r\n?|\n)/)
+    .split(isWord(xml) ? /(\t|\r\n?|\n|\0|\[\^[\w-]+\])/ : /(\r\n?|\n)/)
     .map((piece, i) => {
       if (piece === PLACE) return `</${prefix}r>${formulas.shift()}<${prefix}r>${look}`
+      if (piece.startsWith('[^') && i % 2)
+        return `</${prefix}r>${noteNamed(piece.slice(2, -1))}<${prefix}r>${look}`
       if (i % 2) return piece === '\t' ? `<${prefix}tab/>` : lineBreak
       return `${open}${esc(piece)}</${prefix}t>`
     })
@@ -212,42 +215,66 @@ export function paragraphLike(xml: string, model: Element, text: string): string
   return `<${prefix}p>${settings}${runs}</${prefix}p>`
 }
 
-/** What a model marked as bold or italic. Ticks may mean themselves here, and the stars of a formula do. */
-const piecesMarked = (text: string) =>
+/** What a model marked. Ticks may mean themselves here, and the stars of a formula do. */
+const piecesMarked = (text: string): MarkedPiece[] =>
   FORMULA.test(text)
     ? boldPieces(text).map((piece) => ({ ...piece, isItalic: false }))
-    : markedPieces(text).map((piece) => (piece.isCode ? { ...piece, text: `\`${piece.text}\`` } : piece))
+    : markedPieces(text).map(asTyped)
 
+/** A footnote gets its number from the program that shows it. */
+function asTyped(piece: MarkedPiece): MarkedPiece {
+  const { text, isCode, note } = piece
+  if (note) return { text: `[^${note}]` }
+  return isCode ? { ...piece, text: `\`${text}\`` } : piece
+}
+
+/** Where nothing can be clicked, the address stands behind what leads there. */
 export const withoutMarks = (text: string): string =>
   piecesMarked(text)
-    .map((piece) => piece.text)
+    .map(({ text, address }) => (address && !address.endsWith(text) ? `${text} (${address})` : text))
     .join('')
 
-/** A text in that look, in which bold and italic is what a model marks so. */
+/** How Word marks a piece, in the order in which the settings of letters stand. */
+const LOOKS: [is: (piece: MarkedPiece) => unknown, setting: string][] = [
+  [({ isBold }) => isBold, '<w:b/>'],
+  [({ isItalic }) => isItalic, '<w:i/>'],
+  [({ isStruck }) => isStruck, '<w:strike/>'],
+  [({ address }) => address, '<w:u w:val="single"/>'],
+  [({ script }) => script === 'sup', '<w:vertAlign w:val="superscript"/>'],
+  [({ script }) => script === 'sub', '<w:vertAlign w:val="subscript"/>'],
+]
+
+/** A text in that look, with what a model marks in it. */
 export function markedRuns(xml: string, prefix: string, marked: string, look: string): string {
+  if (!isWord(xml)) return runMarkup(xml, prefix, withoutMarks(marked), look)
   return piecesMarked(marked)
-    .map(({ text, isBold, isItalic }) => {
-      if (!isWord(xml) || !(isBold || isItalic)) return runMarkup(xml, prefix, text, look)
-      const given = look || `<${prefix}rPr></${prefix}rPr>`
-      const slanted = isItalic ? inItalics(given) : given
-      return runMarkup(xml, prefix, text, isBold ? inBold(slanted) : slanted)
+    .map((piece) => {
+      const settings = LOOKS.flatMap(([is, setting]) => (is(piece) ? setting : []))
+      const own = settings.length ? settings.reduce(withSetting, look || '<w:rPr></w:rPr>') : look
+      const run = runMarkup(xml, prefix, piece.text, own)
+      return piece.address ? linkTo(piece.address, run) : run
     })
     .join('')
 }
 
-/** The settings of letters in a Word document, with bold ones. */
-export const inBold = (xml: string): string =>
-  xml
-    .replace(/<w:b(?: [^>]*)?\/>/g, '')
-    .replace(/<w:rPr>(?:<w:rStyle [^>]*\/>)?(?:<w:rFonts [^>]*\/>)?/g, '$&<w:b/>')
+const SETTINGS =
+  'rStyle rFonts b bCs i iCs caps smallCaps strike dstrike outline shadow emboss imprint noProof snapToGrid vanish webHidden color spacing w kern position sz szCs highlight u effect bdr shd fitText vertAlign rtl cs em lang'.split(
+    ' ',
+  )
+const SETTING = /<w:(\w+)(?: [^>]*)?(?:\/>|(?<!\/)>.*?<\/w:\1>)/gs
 
-const inItalics = (xml: string): string =>
-  xml
-    .replace(/<w:i(?: [^>]*)?\/>/g, '')
-    .replace(
-      /<w:rPr>(?:<w:rStyle [^>]*\/>)?(?:<w:rFonts [^>]*\/>)?(?:<w:b(?:Cs)?(?: [^>]*)?\/>)*/g,
-      '$&<w:i/>',
-    )
+/** Puts it into all settings of letters in a Word document, in the place of the one that is there. */
+function withSetting(xml: string, setting: string): string {
+  const nameOf = (one: string) => /\w+(?=[ />])/.exec(one)![0]
+  const rank = (one: string) => SETTINGS.indexOf(nameOf(one.slice(3)))
+  return xml.replace(/(?<=<w:rPr>).*?(?=<\/w:rPr>)/gs, (inner) => {
+    const others = (inner.match(SETTING) ?? []).filter((one) => rank(one) !== rank(setting))
+    const at = others.findIndex((one) => rank(one) > rank(setting))
+    return others.toSpliced(at < 0 ? others.length : at, 0, setting).join('')
+  })
+}
+
+export const inBold = (xml: string): string => withSetting(xml, '<w:b/>')
 
 /** "Rent:", or what stands before a line or a tab, as "Head baker" above a firm and "Monday" before a dish. */
 const LABELS = [/^[^:\n]{1,40}:/, /^[^\t\n]{1,60}(?=[\t\n])/]

@@ -59,15 +59,12 @@ export function patchOffice(
   if (holdsDrawing(given ?? '')) refuse(NO_DRAWING)
   const patch: Patch = { file: new OfficePackage(bytes), title, notes: new Map() }
   const diff = runOps(kind, ops, OPERATIONS, patch)
-  const { file, book, text } = patch
-  const results = book ? calculateAnew(file, book, book) : ''
+  const { file, book, notes } = patch
+  const text = notes.size ? textOf(patch) : patch.text
+  if (book) calculateAnew(file, book, book)
   if (text) {
     saveText(file, text)
-    putFootnotes(file, text.part, patch.notes)
+    putFootnotes(file, text.part, notes)
   }
-  return {
-    bytes: file.toBytes(),
-    ir: { ...readOfficeParts(file.parts, kind), title: patch.title },
-    diff: diff + results,
-  }
+  return { bytes: file.toBytes(), ir: { ...readOfficeParts(file.parts, kind), title: patch.title }, diff }
 }

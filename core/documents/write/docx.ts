@@ -1,17 +1,11 @@
 import type { DocumentIr } from '../../../common/documents.ts'
 import { codeIn, isTableRow } from '../../../common/markdown.ts'
-import {
-  LINK,
-  markedPieces,
-  withBoxes,
-  withoutBoldMarks,
-  withoutQuoteMarks,
-} from '../../../common/marked-text.ts'
+import { withBoxes, withoutBoldMarks, withoutQuoteMarks } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
 import { blocksOf } from '../model.ts'
+import { notesApart } from '../notes.ts'
 import { type Picture, pictureRun, picturesIn } from './drawings.ts'
 import {
-  esc,
   frontParts,
   INK,
   NAMESPACES,
@@ -21,7 +15,8 @@ import {
   relationships,
 } from './package.ts'
 import { CELL_LOOKS } from './word-columns.ts'
-import { formulasApart, loadFormulas, PLACE } from './word-formula.ts'
+import { NOTE_STYLE, NOTES_OF_WORD, notesPart, withNotes } from './word-notes.ts'
+import { BOLD, CODE, runOf, wordRuns } from './word-runs.ts'
 import { type CellText, isTableStart, tablesApart, wordTable } from './word-table.ts'
 import { titleApart } from './word-title.ts'
 
@@ -39,9 +34,6 @@ const style = (id: string, name: string, paragraph: string, run = '') =>
 
 /** Each look stands there twice: once for letters that are written from the right. */
 const size = (halfPoints: number) => `<w:sz w:val="${halfPoints}"/><w:szCs w:val="${halfPoints}"/>`
-const BOLD = '<w:b/><w:bCs/>'
-const ITALIC = '<w:i/><w:iCs/>'
-const CODE = '<w:rFonts w:ascii="Courier New" w:hAnsi="Courier New" w:cs="Courier New"/>'
 
 const STYLES = [
   `<w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="Calibri" w:hAnsi="Calibri" w:cs="Arial"/>${size(22)}</w:rPr></w:rPrDefault>`,
@@ -80,9 +72,8 @@ const STYLES = [
     CODE + size(19),
   ),
   style('List', 'List', '<w:ind w:left="720" w:hanging="360"/><w:contextualSpacing/>'),
+  style(NOTE_STYLE, 'footnote text', '<w:spacing w:after="0" w:line="240" w:lineRule="auto"/>', size(18)),
 ].join('')
-
-const LINKED = `<w:color w:val="${INK.heading}"/><w:u w:val="single"/>`
 
 /** A line across the page. That for a signature has other signs, and is longer. */
 const DIVIDER = /^([-*])\1{2,9}$/
@@ -94,9 +85,9 @@ const LIST_MARK = /^( {0,12})(?:[-*•] +(?=[☐☑]))?([-*•☐☑]|\d{1,2}[.)
 const BULLET = /^ *[-*•☐☑] /
 
 export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
-  await loadFormulas(ir.doc)
   const pictures = await picturesIn(ir.doc)
-  const { title, sections } = titleApart(ir.title, ir.doc.sections)
+  const { title, sections: titled } = titleApart(ir.title, ir.doc.sections)
+  const { sections, notes } = notesApart(titled)
   const body = sections.flatMap(({ heading, paragraphs }) => [
     heading && paragraph(heading.replace(HEADING_MARK, ''), 'Heading1'),
     ...partsOf(paragraphs).map((part, i, parts) =>
@@ -106,12 +97,13 @@ export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
     ),
   ])
   if (title) body.unshift(paragraph(title, 'Title'))
+  const { text, written } = withNotes(body.join(''), notes)
   return packOffice([
     ...frontParts(MAIN, ir.title),
     {
       name: MAIN,
       type: officeType('wordprocessingml.document.main'),
-      xml: `<w:document ${WORD}><w:body>${body.join('')}${PAGE}</w:body></w:document>`,
+      xml: `<w:document ${WORD}><w:body>${text}${PAGE}</w:body></w:document>`,
     },
     {
       name: 'word/styles.xml',
@@ -120,10 +112,12 @@ export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
     },
     relationships(MAIN, [
       ['styles', 'styles.xml'],
+      ...(written.length ? [NOTES_OF_WORD] : []),
       ...[...pictures.values()].map(
         (picture): Relationship => ['image', picture.part.name.replace('word/', ''), idOf(picture)],
       ),
     ]),
+    ...(written.length ? [notesPart(written)] : []),
     ...[...pictures.values()].map(({ part }) => part),
   ])
 }
@@ -178,39 +172,9 @@ const cellParagraph = ({ text, isName, style, side }: CellText) =>
     side ? `<w:jc w:val="${side}"/>` : '',
   )
 
-function runOf(text: string, look = ''): string {
-  const content = text.split(/(\t|\r\n?|\n)/).map((words, i) => {
-    if (i % 2) return words === '\t' ? '<w:tab/>' : '<w:br/>'
-    return `<w:t xml:space="preserve">${esc(words)}</w:t>`
-  })
-  return `<w:r>${look && `<w:rPr>${look}</w:rPr>`}${content.join('')}</w:r>`
-}
-
-/** In the long form of a field: some readers leave out the words of a `fldSimple`. */
-function linkTo(address: string, runs: string): string {
-  const mark = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
-  const target = `<w:r><w:instrText xml:space="preserve"> HYPERLINK "${esc(address)}" </w:instrText></w:r>`
-  return mark('begin') + target + mark('separate') + runs + mark('end')
-}
-
 /** `more` are settings that follow the style. */
 function paragraph(given: string, styleId?: string, more = ''): string {
-  const isRtl = readsFromRight(given)
-  const { text, formulas } = formulasApart(given)
-  const runs = markedPieces(text).flatMap((piece) => {
-    const marked = (piece.isCode ? CODE : '') + (piece.isBold ? BOLD : '') + (piece.isItalic ? ITALIC : '')
-    const run = (words: string, look = '') => {
-      const [first, ...others] = words
-        .split(PLACE)
-        .map((part) => runOf(part, marked + look + (isRtl ? '<w:rtl/>' : '')))
-      return [first, ...others.map((part) => formulas.shift() + part)].join('')
-    }
-    if (piece.isCode) return run(piece.text)
-    return piece.text.split(LINK).map((words, i, { [i + 1]: address = '' }) => {
-      if (i % 3 === 0) return run(words)
-      return i % 3 === 1 ? linkTo(address, run(words, LINKED)) : ''
-    })
-  })
-  const settings = (styleId ? `<w:pStyle w:val="${styleId}"/>` : '') + (isRtl ? '<w:bidi/>' : '') + more
-  return `<w:p>${settings && `<w:pPr>${settings}</w:pPr>`}${runs.join('')}</w:p>`
+  const settings =
+    (styleId ? `<w:pStyle w:val="${styleId}"/>` : '') + (readsFromRight(given) ? '<w:bidi/>' : '') + more
+  return `<w:p>${settings && `<w:pPr>${settings}</w:pPr>`}${wordRuns(given)}</w:p>`
 }

@@ -64,12 +64,23 @@ export const esc = (text = '') => legalText(text).replace(/[&<>"']/g, (sign) => 
 /** The content type of a part, from its end: "spreadsheetml.styles". */
 export const officeType = (name: string) => `${OFFICE}.${name}+xml`
 
+/** A link within a text. `withLinks` enters it into what its part refers to. */
+export const linkTo = (address: string) => `<a:hlinkClick address="${esc(address)}"/>`
+const LINK = /(?<=<a:hlinkClick )address="([^"]*)"/g
+
+export function withLinks(xml: string, refersTo: Relationship[]): { xml: string; refersTo: Relationship[] } {
+  const all = [...refersTo]
+  const linked = xml.replace(LINK, (_, address) => `r:id="rId${all.push(['hyperlink', address])}"`)
+  return { xml: linked, refersTo: all }
+}
+
 /** What the part `from` refers to; the empty name stands for the package itself. */
 export function relationships(from: string, list: Relationship[]): PackagePart {
   const entries = list.map(([type, target, id], i) => {
     const family =
       type === 'core-properties' ? `${OOXML}/package/2006/relationships/metadata` : NAMESPACES.relationships
-    return `<Relationship Id="${id ?? `rId${i + 1}`}" Type="${family}/${type}" Target="${target}"/>`
+    const outside = type === 'hyperlink' ? ' TargetMode="External"' : ''
+    return `<Relationship Id="${id ?? `rId${i + 1}`}" Type="${family}/${type}" Target="${target}"${outside}/>`
   })
   return {
     name: from.replace(/[^/]*$/, '_rels/$&.rels'),

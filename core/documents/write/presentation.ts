@@ -1,5 +1,12 @@
 /** The parts that every presentation has. Each function gives a part together with its relationships. */
-import { NAMESPACES, officeType, type PackagePart, type Relationship, relationships } from './package.ts'
+import {
+  NAMESPACES,
+  officeType,
+  type PackagePart,
+  type Relationship,
+  relationships,
+  withLinks,
+} from './package.ts'
 import { paragraphSettings, type Shape, shapeTree, solidFill, type TextLook } from './shapes.ts'
 
 export const PRESENTATION = 'ppt/presentation.xml'
@@ -23,9 +30,12 @@ export const presentationXml = (element: string, content: string, attributes = '
 export const presentationPart = (
   name: string,
   type: string,
-  xml: string,
-  refersTo: Relationship[],
-): PackagePart[] => [{ name, type: officeType(`presentationml.${type}`), xml }, relationships(name, refersTo)]
+  content: string,
+  others: Relationship[],
+): PackagePart[] => {
+  const { xml, refersTo } = withLinks(content, others)
+  return [{ name, type: officeType(`presentationml.${type}`), xml }, relationships(name, refersTo)]
+}
 
 export function slideList(
   count: number,

@@ -1,8 +1,10 @@
 /** What stands on slides. Lengths are EMU, 914,400 to the inch; sizes of text are points. */
-import { markedPieces, OWN_MARK, withoutQuoteMarks } from '../../../common/marked-text.ts'
+import { type MarkedPiece, markedPieces, OWN_MARK, withoutQuoteMarks } from '../../../common/marked-text.ts'
+import { formulaPieces } from '../../../common/written/formula-signs.ts'
 import { readsFromRight } from '../direction.ts'
 import { lettersIn } from './letters.ts'
-import { esc } from './package.ts'
+import { esc, linkTo } from './package.ts'
+import { formulasApart, PLACE } from './word-formula.ts'
 
 export interface Box {
   x: number
@@ -14,7 +16,6 @@ export interface Box {
 export interface TextLook {
   size?: number
   bold?: boolean
-  italic?: boolean
   /** Six hexadecimal digits. */
   color?: string
   bullet?: boolean
@@ -99,21 +100,45 @@ export function textParagraph(indented: string, look: TextLook = {}): string {
   const hasOwnMark = look.bullet && OWN_MARK.test(given)
   const words = look.bullet ? withoutQuoteMarks(given) : given
   const text = hasOwnMark ? words.replace(OWN_MARK, '$1\t') : words
-  const runs = markedPieces(text).map((piece) => {
-    const letters = lettering({ ...look, bold: look.bold || piece.isBold, italic: piece.isItalic })
+  const runs = slidePieces(text).map((piece) => {
+    const letters = lettering(look, piece)
     const lines = piece.text.split(/\r\n?|\n/).map((line) => `<a:r>${letters}<a:t>${esc(line)}</a:t></a:r>`)
     return lines.join(`<a:br>${letters}</a:br>`)
   })
   return `<a:p>${paragraphSettings('pPr', { ...look, level, hasOwnMark, isRtl: readsFromRight(text) })}${runs.join('')}</a:p>`
 }
 
+/** Formulas stand there in letters: a slide has none of its own in most programs. */
+function slidePieces(text: string): MarkedPiece[] {
+  const { text: words, formulas } = formulasApart(text, formulaPieces)
+  return markedPieces(words).flatMap((piece) =>
+    piece.text
+      .split(PLACE)
+      .flatMap((text, i) => [...(i ? formulas.shift()! : []), { text }])
+      .map((part) => ({ ...piece, ...part })),
+  )
+}
+
 /** A paragraph that follows the slide when it is moved. A master has no number. */
 export const slideNumber = (number: number | undefined, look: TextLook) =>
   `<a:p><a:pPr algn="r"/><a:fld id="${NUMBER_FIELD}" type="slidenum">${lettering(look)}<a:t>${number ?? '‹#›'}</a:t></a:fld></a:p>`
 
+/** In parts of a thousand of a letter's height. */
+const HEIGHTS = { sup: 30_000, sub: -25_000 }
+
 /** Letters name the theme's font, or LibreOffice sets a footer in one of its own. */
-const lettering = ({ size, bold, italic, color }: TextLook) =>
-  `<a:rPr${size ? ` sz="${size * 100}"` : ''}${bold ? ' b="1"' : ''}${italic ? ' i="1"' : ''}>${color ? solidFill(color) : ''}<a:latin typeface="+mn-lt"/></a:rPr>`
+function lettering({ size, bold, color }: TextLook, piece: Partial<MarkedPiece> = {}): string {
+  const { isBold, isItalic, isStruck, script, address } = piece
+  const looks = [
+    size && ` sz="${size * 100}"`,
+    (bold || isBold) && ' b="1"',
+    isItalic && ' i="1"',
+    isStruck && ' strike="sngStrike"',
+    script && ` baseline="${HEIGHTS[script]}"`,
+  ]
+  const link = address ? linkTo(address) : ''
+  return `<a:rPr${looks.map((look) => look || '').join('')}>${color ? solidFill(color) : ''}<a:latin typeface="+mn-lt"/>${link}</a:rPr>`
+}
 
 /** For one paragraph or, as `lvl1pPr` with the look of the letters inside, for a level of a master's style. */
 export function paragraphSettings(element: 'pPr' | `lvl${number}pPr`, look: TextLook, inside = ''): string {

@@ -1,5 +1,5 @@
 /** How the columns of a table share the width of a page, as its texts need it. */
-import { LINK, markedPieces } from '../../../common/marked-text.ts'
+import { withoutMarks } from '../../../common/marked-text.ts'
 import { sum } from '../../../common/numbers.ts'
 import { lettersIn } from './letters.ts'
 
@@ -44,15 +44,10 @@ export function shareWidth(columns: { cells: string[]; isWhole: boolean }[]) {
 }
 
 function needOf({ cells, isWhole }: { cells: string[]; isWhole: boolean }): Need {
-  const lines = cells.flatMap((cell) => shownText(cell).split('\n'))
+  const lines = cells.flatMap((cell) => withoutMarks(cell).split('\n'))
   const line = Math.min(longest(lines), LONGEST_LINE)
   const word = Math.min(longest(lines.flatMap((line) => line.split(/\s+/))), LONGEST_WORD)
   return { line, word: isWhole ? Math.min(line, LONGEST_WORD) : word }
 }
 
 const longest = (texts: string[]) => texts.reduce((most, text) => Math.max(most, lettersIn(text)), 1)
-
-const shownText = (cell: string) =>
-  markedPieces(cell)
-    .flatMap(({ text }) => text.split(LINK).filter((_, i) => i % 3 < 2))
-    .join('')

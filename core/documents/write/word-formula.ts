@@ -1,7 +1,13 @@
 /** Formulas as Word writes its own, which can be edited there. Models write them in TeX. */
 import type katex from 'katex'
+import {
+  ACCENTS,
+  type MathElement as Element,
+  formulaPieces,
+  formulaText,
+} from '../../../common/written/formula-signs.ts'
 import { FORMULA, texOf } from '../../../common/written/formulas.ts'
-import { type Attributes, readXml } from '../xml.ts'
+import { readXml } from '../xml.ts'
 import { esc, NAMESPACES } from './package.ts'
 
 let typesetter: typeof katex | undefined
@@ -20,35 +26,39 @@ const FORMULA_OR_NONE = new RegExp(
   'gu',
 )
 
-/** The text with a `PLACE` for each of its formulas, and these as Word writes them. */
-export function formulasApart(given: string): { text: string; formulas: string[] } {
-  const formulas: string[] = []
+/** The text with a `PLACE` for each of its formulas, and these as `write` writes them. */
+export function formulasApart<Written>(
+  given: string,
+  write: (formula: Element) => Written,
+): { text: string; formulas: Written[] } {
+  const formulas: Written[] = []
   const text = given.replaceAll(PLACE, '').replace(FORMULA_OR_NONE, (signs) => {
     if (signs === '\\$') return '$'
-    const formula = CODE_OR_ADDRESS.test(signs) ? undefined : wordFormula(signs)
+    const formula = CODE_OR_ADDRESS.test(signs) ? undefined : formulaIn(signs)
     if (!formula) return signs
-    formulas.push(formula)
+    formulas.push(write(formula))
     return PLACE
   })
   return { text, formulas }
 }
 
+/** For where no formula can stand. */
+export function formulasTyped(given: string): string {
+  const { text, formulas } = formulasApart(given, (formula) => formulaText(formulaPieces(formula)))
+  return text.replaceAll(PLACE, () => formulas.shift()!)
+}
+
 /** The formula between these TeX signs; nothing for what is no TeX, which stays as it stands. */
-function wordFormula(signs: string): string | undefined {
+function formulaIn(signs: string): Element | undefined {
   try {
-    const mathml = typesetter!.renderToString(texOf(signs), { output: 'mathml', strict: false })
-    return `<m:oMath xmlns:m="${NAMESPACES.math}">${childrenOf(treeOf(mathml))}</m:oMath>`
+    return treeOf(typesetter!.renderToString(texOf(signs), { output: 'mathml', strict: false }))
   } catch {
     return
   }
 }
 
-interface Element {
-  name: string
-  attributes: Attributes
-  text: string
-  children: Element[]
-}
+export const wordFormula = (formula: Element) =>
+  `<m:oMath xmlns:m="${NAMESPACES.math}">${childrenOf(formula)}</m:oMath>`
 
 function treeOf(mathml: string): Element {
   const open: Element[] = [{ name: '', attributes: {}, text: '', children: [] }]
@@ -62,17 +72,6 @@ function treeOf(mathml: string): Element {
     close: () => void open.pop(),
   })
   return open[0]
-}
-
-/** Marks over a letter, as Word combines them with it. */
-const ACCENTS: Record<string, string> = {
-  ˉ: '\u0305',
-  '‾': '\u0305',
-  '^': '\u0302',
-  '~': '\u0303',
-  '˙': '\u0307',
-  '¨': '\u0308',
-  '⃗': '\u20d7',
 }
 
 const childrenOf = ({ children }: Element): string => children.map(written).join('')

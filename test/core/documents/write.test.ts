@@ -3,13 +3,14 @@ import type { DocumentKind } from '../../../common/documents.ts'
 import { applyOps } from '../../../core/documents/edits/own-documents.ts'
 import { readOfficeBuffer } from '../../../core/documents/import.ts'
 import { validateSpec } from '../../../core/documents/model.ts'
+import { looseNotes } from '../../../core/documents/notes.ts'
 import { patchOffice } from '../../../core/documents/patch/patch.ts'
 import { renderDocument } from '../../../core/documents/write/render.ts'
 import { readZip } from '../../../core/documents/zip.ts'
 import { faultsOf } from './validator.ts'
 
-const HARD = `<&> "it's" 🚚\0\f\x1b\ud800 _x0041_`
-const KEPT = `<&> "it's" 🚚 _x0041_`
+const HARD = `<&> "it's" 🚚\0\f\x1b\ud800 n_x0041_`
+const KEPT = `<&> "it's" 🚚 n_x0041_`
 
 async function write(kind: DocumentKind, spec: unknown, title = HARD) {
   const bytes = await renderDocument(validateSpec(kind, spec, title))
@@ -390,6 +391,43 @@ test('a formula is one in Word, and money, code and what is no formula stay as t
     'Area: r2 and a∗b∗c, for $5 and $10',
     'Not $x$, $HOME/$USER, a or $\\frac{$. Mario ($$), Luna ($$)',
   ])
+})
+
+test('footnotes are real ones in Word, and one that lacks its text stays as it was typed', async () => {
+  const sections = [
+    {
+      heading: 'Heat',
+      paragraphs: ['It moves[^1] a lot[^b]. Why?[^3]', '[^b]: See *[Heat](https://a.example/(x))*'],
+    },
+    { heading: 'Cold', paragraphs: ['| Who |\n|---|\n| Ann[^1] |', '```\n[^1]: code\n```'] },
+    { heading: 'Notes', paragraphs: ['[^1]: Smith 2019,\np. 4\n[^2]: Nobody asks'] },
+  ]
+  const { bytes, part, read } = await write('docx', { sections })
+  expect(await faultsOf(bytes, 'docx')).toEqual([])
+  const words = (xml: string) =>
+    xml.replace(/<w:br\/>/g, ' ').replace(/<w:instrText.*?<\/w:instrText>|<[^>]+>/g, '')
+  const notes = part('word/footnotes.xml').split('</w:footnote>').slice(2, -1)
+  expect(notes.map(words)).toEqual([' Smith 2019, p. 4', ' See Heat', ' Smith 2019, p. 4'])
+  expect(part('word/document.xml').match(/<w:footnoteReference w:id="\d"/g)).toHaveLength(3)
+  expect(words(part('word/document.xml'))).toContain('Why?[^3]')
+  expect(JSON.stringify(read.doc)).toContain('Nobody asks')
+  expect(looseNotes(sections)).toEqual(['[^3]', '[^2]:'])
+  expect(looseNotes([{ heading: '', paragraphs: ['Only letters match: `[^0-9]`'] }])).toEqual([])
+})
+
+test('what is marked on a slide looks so, and its links lead there', async () => {
+  const bullets = [
+    '[Map](https://a.example/?a=1&b=2), ~~old~~ m<sup>2</sup>',
+    'So it is[^1]: $\\bar{x}_1 = \\frac{1}{2}$',
+    '[^1]: Smith',
+  ]
+  const { bytes, part, read } = await write('pptx', { slides: [{ title: 'Way', bullets }] })
+  expect(await faultsOf(bytes, 'pptx')).toEqual([])
+  expect(read.slides[0].bullets).toEqual(['Map, old m2', 'So it is1: x̅1 = 1/2', '1 Smith'])
+  expect(part('ppt/slides/slide1.xml')).toMatch(/<a:hlinkClick r:id="rId2"\/><\/a:rPr><a:t>Map</)
+  expect(part('ppt/slides/_rels/slide1.xml.rels')).toContain(
+    'Id="rId2" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/hyperlink" Target="https://a.example/?a=1&amp;b=2" TargetMode="External"',
+  )
 })
 
 test('code and italic words look so in Word, and a block of code keeps its lines', async () => {
