@@ -38,6 +38,11 @@ const SECTIONS = `Write one combined result with these sections:
 ## Gaps — what failed, is missing, or needs a follow-up, naming the agent.
 Merge duplicates into one item and credit every agent that found it. Keep the links to the sources beside what they back. Do not invent results no agent reported.`
 
+const REPORTS = '# Reports'
+
+/** Scripts may order JSON of a merger. What stands in the reports is no order. */
+export const ordersJson = (task: string): boolean => /\bJSON\b/i.test(task.split(`\n${REPORTS}\n`, 1)[0])
+
 /** How many characters of such texts a reconciler's task may have on this model. */
 export function roomForReports({ room, scale }: Pick<Window, 'room' | 'scale'>, texts: string[]): number {
   const sample = texts.map((text) => text.slice(0, SAMPLE)).join('')
@@ -97,7 +102,7 @@ export function mergeTask(reports: Agent[], { swarmName, instructions, room, int
       ? `Goal and instructions:\n${truncate(instructions, Math.floor(room / 4))}`
       : 'Goal: combine their findings into one complete, correct answer, in the language of their tasks.',
     `\n${SECTIONS}\n`,
-    '# Reports',
+    REPORTS,
   ].join('\n')
 
   const share = Math.max(SCRAP, Math.floor((room - head.length) / count) - FRAME)

@@ -6,11 +6,12 @@ import { explainError } from '../../common/recovery.ts'
 import { unlessStopped } from '../../common/time.ts'
 import { runLoop } from '../loop/loop.ts'
 import { providerFacts } from '../models/model-error.ts'
-import { markdownOf } from '../models/read-reply.ts'
+import { markdownOf, wordsOf } from '../models/read-reply.ts'
 import { countMemoryUse } from '../prompts/memories.ts'
 import { closeSteps } from '../store/interrupted.ts'
 import { dropResults } from '../store/results.ts'
 import type { AgentManager } from './agent-manager.ts'
+import { ordersJson } from './merge-task.ts'
 import { announceStatus, isRemoved, type LiveAgent, type StatusChange, setStatus } from './record.ts'
 import { interrupt, PAUSED } from './restart.ts'
 import { isAwaited, resultOf } from './result.ts'
@@ -95,7 +96,8 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
   }
   const answer = await (isAwaited(agent) ? resultOf(agent, { ...talk, signal }, ask) : ask())
   const { shortfall } = answer
-  const text = isReconciler(agent) ? markdownOf(answer.text) : answer.text
+  const written = isReconciler(agent) && (ordersJson(agent.task) ? markdownOf : wordsOf)
+  const text = written ? written(answer.text) : answer.text
   talk.messages.push({ role: 'assistant', content: text })
   return shortfall && text ? `${text}\n\n${BROKEN_OFF[shortfall]}` : text
 }

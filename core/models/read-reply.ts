@@ -1,6 +1,8 @@
 /** What features take out of a model's reply: models put words and fences around what they were asked for. */
 import { readWrittenJson } from '../../common/json.ts'
+import { plainRows } from '../../common/plain-rows.ts'
 import { isTooDeep } from '../../common/shape.ts'
+import { paragraphs } from '../../common/text.ts'
 
 /** The record in a model's reply, else the list: so a list of one record reads as that record. */
 export const jsonOf = (reply: string | null | undefined) => jsonBetween(reply ?? '', ['{}', '[]'])
@@ -24,6 +26,19 @@ export function markdownOf(reply: string): string {
   const { index: end = text.length, 0: closing = '' } = fences.at(-1) ?? {}
   const rest = text.slice(end + closing.length)
   return (text.slice(0, end) + (rest.includes('{') ? rest : '')).trim()
+}
+
+/** A reply that is one JSON record, with or without a fence around it. */
+const ONLY_A_RECORD = /^(?:```\w*\s)?\s*\{.*\}\s*(?:```)?$/s
+
+/** What was ordered as a text, also where a model has put that into the fields of a record. */
+export function wordsOf(reply: string): string {
+  const record = ONLY_A_RECORD.test(reply.trim()) && jsonBetween(reply, ['{}'])
+  const filled = Object.entries(record || {}).filter(([, value]) => plainRows(value) !== plainRows(''))
+  const rows = filled.map(([name, value], i) =>
+    i || typeof value !== 'string' ? plainRows({ [name]: value }) : value,
+  )
+  return paragraphs(...rows) || markdownOf(reply)
 }
 
 /** The list under that key of the record in a model's reply, or the bare list that it gave instead. */

@@ -1,7 +1,7 @@
 import { recordOf } from '../../common/records.ts'
 import { asText, comparable, paragraphs } from '../../common/text.ts'
 import { isExcuse } from '../models/excuse.ts'
-import { markdownOf } from '../models/read-reply.ts'
+import { wordsOf } from '../models/read-reply.ts'
 import { formOrSecond, isReport } from '../models/whole-reply.ts'
 import { itemText, renderAnswer } from './answers.ts'
 import { type Contest, callModel, type Reply } from './calls.ts'
@@ -46,7 +46,7 @@ async function reconcile(contest: Contest): Promise<FinalAnswer> {
   }
   const reply = await callModel(contest, request, isUsable)
   if ('failure' in reply) return { ...asTheyAre(run), note: CALL_FAILED }
-  return { text: markdownOf(reply.content.trim()), by, model: reply.model, ms: reply.ms }
+  return { text: wordsOf(reply.content.trim()), by, model: reply.model, ms: reply.ms }
 }
 
 function championText({ champion, contestants }: TournamentBracket): string {

@@ -403,6 +403,20 @@ test('whoever writes no result is asked once more in the same conversation, and 
   expect(bench.model.calls).toHaveLength(length + 1)
 })
 
+test.each([
+  ['Combine them', 'Tea\n\nKey points: It is cheap'],
+  ['Combine them as JSON', '{"answer": "Tea", "key_points": ["It is cheap"]}'],
+])('a merger told "%s" that writes a record brings %j', async (instructions, merged) => {
+  await ownDownloads()
+  await using bench = await start()
+  bench.model.answer = (call) =>
+    isMerge(call) ? '{"answer": "Tea", "key_points": ["It is cheap"]}' : 'Tea is cheaper. {"as": "JSON"}'
+  const { id: chatId } = await bench.post('/api/chats')
+  await startSwarm(bench, numbered(2), { chatId, instructions })
+  expect((await swarmNote(bench)).split(/\n\n(.*)/s)[1]).toBe(merged)
+  expect(bench.model.calls.filter(isMerge)).toHaveLength(1)
+})
+
 test('who has read a page and is asked once more keeps no playbook that the page may have wanted', async () => {
   await ownDownloads()
   await using bench = await start()
