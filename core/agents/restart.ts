@@ -1,4 +1,5 @@
 import { type Agent, isActive, isReconciler, isWorking } from '../../common/agents/agent.ts'
+import { isOfStudy } from '../../common/agents/swarm.ts'
 import { sleep } from '../../common/time.ts'
 import { noteForResume, takeNoted } from '../chats/resume-file.ts'
 import { config } from '../config.ts'
@@ -103,7 +104,7 @@ export async function resumeAfterRestart(manager: AgentManager): Promise<Restart
   if (app.restarting) return { agents: resumed.length, jobs: 0, chats: 0 }
 
   app.schedules.start()
-  const jobs = manager.jobs.ids()
+  const jobs = manager.jobs.ids().filter((swarmId) => !isOfStudy(manager.members(swarmId)))
   for (const swarmId of jobs) {
     const job = manager.jobs.get(swarmId)!
     if (!manager.swarmJobs.has(swarmId) && !job.launching) runJob(manager, swarmId, job)
@@ -114,14 +115,18 @@ export async function resumeAfterRestart(manager: AgentManager): Promise<Restart
   return { agents: resumed.length, jobs: jobs.length, chats }
 }
 
-/** Drops swarms that were never launched whole, and jobs that only hold the steering of a finished one. */
+/**
+ * Drops swarms that were never launched whole, and jobs that only hold the steering of a finished one. For one that is
+ * paused a study may wait.
+ */
 async function dropIdleJobs(manager: AgentManager): Promise<void> {
   const { jobs } = manager
   const halfLaunched = new Set<string | null>(jobs.halfLaunched.splice(0))
   if (halfLaunched.size) await manager.removeAll(({ swarmId }) => halfLaunched.has(swarmId))
   for (const swarmId of jobs.ids()) {
     const members = manager.members(swarmId)
-    const isWanted = jobs.get(swarmId)!.createdBy ? members.length > 0 : members.some(isWorking)
+    const { createdBy, paused } = jobs.get(swarmId)!
+    const isWanted = createdBy || paused ? members.length > 0 : members.some(isWorking)
     if (!isWanted) jobs.drop(swarmId)
   }
 }

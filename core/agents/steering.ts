@@ -57,10 +57,10 @@ const lastNote = (manager: AgentManager, swarmId: string) =>
 
 export function addSwarmWorker(manager: AgentManager, swarmId: string, text: string, by = 'user'): LiveAgent {
   const task = withinLength(text, 'New worker task', MAX_EXTRA_TASK)
+  assertTakesMore(manager, swarmId)
   assertOpen(manager, swarmId)
   const { workers } = manager.swarm(swarmId)
   if (!workers.length) throw new Error(`No swarm ${swarmId}.`)
-  assertTakesMore(manager, swarmId)
   const name = `Extra: ${task.slice(0, EXTRA_NAME)}`
   const worker = manager.spawn({ ...copyOf(manager, workers[0]), name, task, area: null, focus: null })
   const { count = workers.length } = manager.getSwarmJob(swarmId)
@@ -179,10 +179,11 @@ function assertOpen(manager: AgentManager, swarmId: string): void {
   if (!swarmId) throw new Error('No such swarm.')
   const members = manager.members(swarmId)
   if (!members.length) throw new Error(`No swarm ${swarmId}.`)
+  const swarm = manager.swarm(swarmId)
   const isOpen =
     members.some(isActive) ||
     manager.getSwarmJob(swarmId).paused ||
-    manager.swarm(swarmId).workers.some(isStraggler)
+    (takesMore(swarm) && swarm.workers.some(isStraggler))
   if (!isOpen) throw new Error('This swarm is finished, so steering is closed.')
 }
 

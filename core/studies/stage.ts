@@ -10,6 +10,7 @@
 import { type Agent, isWorking } from '../../common/agents/agent.ts'
 import { pauseOfAll } from '../../common/agents/swarm.ts'
 import { cutEnd, cutLine } from '../../common/text.ts'
+import { sleep } from '../../common/time.ts'
 import type { AgentManager } from '../agents/agent-manager.ts'
 import { assertSwarmSize, NAME_LENGTH, type SpawnOptions } from '../agents/spawn.ts'
 import { config } from '../config.ts'
@@ -26,6 +27,8 @@ const SAVE_MS = 30_000
 
 /** Characters of an agent's words that tell the person why nothing came of it. */
 const REASON_LENGTH = 300
+
+const PAUSED = 'you have paused its agents'
 
 /** Characters of the run's name that stand in those of its swarms, whatever follows. */
 const LEAST_NAME = 12
@@ -175,6 +178,12 @@ async function collect<Value>(work: Work<Value>, swarmId: string, label: string)
     await stopAll(manager, working)
     await nextLook(working)
   }
+  // What comes next has agents of its own, which nobody has paused.
+  while (manager.getSwarmJob(swarmId).paused && !run.signal.aborted) {
+    run.onWait?.(PAUSED)
+    await sleep(config.stagePoll, run.signal).catch(() => {})
+  }
+  run.onWait?.()
   return [...agents]
 }
 

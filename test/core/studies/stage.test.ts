@@ -134,6 +134,28 @@ test('stragglers are cut from 95 % on, but not while the program or their swarm 
   expect(run.swarms.map((id) => statuses(bench, id)[0])).toEqual(['stopped', 'done'])
 })
 
+test('a paused study goes on with nothing new, and only what works can be paused', async () => {
+  configure({ stagePoll: 10 })
+  await using bench = await start()
+  const { agents } = bench.app
+  const held = holdAnswers(bench.model)
+  const { run, values } = runStage(bench, numbered(2))
+  await held.asked('Task 1', 'Task 2')
+  const [swarmId] = run.swarms
+  agents.pauseSwarm(swarmId)
+  await held.answer('Task 1', found('first'))
+  await held.answer('Task 2', { status: 400, message: 'No.' })
+  await vi.waitUntil(() => run.waitsFor === 'you have paused its agents')
+  expect(run.swarms).toEqual([swarmId])
+
+  bench.model.answer = found('next')
+  agents.resumeSwarm(swarmId)
+  expect(await values).toEqual(['first', 'next'])
+  expect(run.waitsFor).toBeUndefined()
+  // A worker of it has failed, but that one is seen to.
+  expect(() => agents.pauseSwarm(swarmId)).toThrow('This swarm is finished')
+})
+
 test('a try that lasts too long is cut, however few have finished', async () => {
   configure({ stagePoll: 10, roundCap: config.roundCap })
   await using bench = await start({ settings: { maxParallelAgents: 1 } })

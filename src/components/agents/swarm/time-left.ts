@@ -21,8 +21,12 @@ export function estimateSwarmTimeLeft(
   now: number,
   isMerged = true,
 ): string | undefined {
-  const pause = pauseOfAll([...workers, ...groupMerges, ...(final ? [final] : [])], now)
+  const unfinished = [...workers, ...groupMerges, ...(final ? [final] : [])].filter(isActive)
+  const pause = pauseOfAll(unfinished, now)
   if (pause) return `${pause.headline}. Trying again…`
+  // The swarm is paused, or others come first.
+  if (!unfinished.some(({ status }) => status !== 'queued'))
+    return unfinished.length ? 'Waiting to go on' : undefined
 
   const isLarge = workers.length > ONE_PASS
   const mergeTime = quantile(runTimes(groupMerges), 0.5) ?? (isLarge ? 4 : 3) * MINUTE
@@ -30,10 +34,8 @@ export function estimateSwarmTimeLeft(
   const active = workers.filter(isActive)
 
   if (!active.length) {
-    const merging = [...groupMerges, ...(final ? [final] : [])].filter(isActive)
-    if (!merging.length) return
     const finalPass = groupMerges.some(isActive) ? mergeTime : 0
-    const left = Math.max(LEAST, mergeTime - most(merging.map(soFar))) + finalPass
+    const left = Math.max(LEAST, mergeTime - most(unfinished.map(soFar))) + finalPass
     return `Combining the answers, ${minutesText(left)} left`
   }
 

@@ -36,6 +36,7 @@ test.for<[Agent[], Agent[], Agent | undefined, string | undefined]>([
     undefined,
     'The model is busy. Trying again…',
   ],
+  [many(3), [], agent({ status: 'queued' }), 'Waiting to go on'],
   [many(3), [], done(1)[0], undefined],
 ])('the time left, case %#', ([workers, merges, final, sentence]) => {
   expect(estimateSwarmTimeLeft(workers, merges, final, NOW)?.slice(0, sentence?.length)).toBe(sentence)
