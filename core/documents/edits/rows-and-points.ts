@@ -45,6 +45,40 @@ export function asPoint(text: string, beside: string, lists?: Lists): string {
   return isOther || isShortLine(text) !== isShortLine(beside) ? text : mark + text
 }
 
+/** "Name:" or "Married?" */
+const LABEL = /[:?]$/
+
+/**
+ * The new cells of a row, where what was written behind a label stands in the empty cell beside it, as in a form. Of those that
+ * are part of the cell before, `old` says nothing.
+ */
+export function besideLabels(old: (string | undefined)[], cells: string[]): string[] {
+  const filled = [...cells]
+  for (const [i, label] of old.entries()) {
+    const value = label && cells[i]?.startsWith(label) ? cells[i].slice(label.length).trim() : ''
+    const next = old.findIndex((text, at) => at > i && text !== undefined)
+    const isLabel = !!label && (LABEL.test(label) || value.startsWith(':'))
+    if (!value || !isLabel || old[next] !== '' || cells[next]) continue
+    filled[i] = label
+    filled[next] = value.replace(/^:\s*/, '')
+  }
+  return Array.from(filled, (text = '') => text)
+}
+
+/** A text of the studio's own with the values of its forms in their cells. */
+export function withValuesBeside(old: string, text: string): string {
+  const before = old.split('\n')
+  const filled = text.split('\n').map((line, i) => {
+    if (!isTableRow(line) || !isTableRow(before[i] ?? '')) return line
+    const cells = tableCells(line)
+    const placed = besideLabels(tableCells(before[i]), cells)
+    return placed.join() === cells.join()
+      ? line
+      : `| ${placed.map((cell) => cell.replaceAll('|', '\\|')).join(' | ')} |`
+  })
+  return filled.join('\n')
+}
+
 /** The line below the names of the columns belongs to them. */
 export const belowHeader = (lines: string[], at: number): number => (isTableRule(lines[at]) ? at + 1 : at)
 

@@ -1,5 +1,6 @@
 /** The text of a Word document or a slide line by line, as models get it, and where each line stands in the file. */
 import { oneLine } from '../../../common/text.ts'
+import { besideLabels } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { MARGINS, TITLES } from '../paragraphs.ts'
 import { attribute, childOf, childrenOf, type Element, elementsIn, replaced } from './markup.ts'
@@ -83,9 +84,11 @@ export function withLineText(
     refuse(
       `that is a row of a table. Give the texts of all its ${cells.length} cells, with a tab between them: ${old}`,
     )
+  const before = cells.map((cell) => cell && textOf(linesIn(xml, cell)))
+  const placed = besideLabels(before, texts.map(oneLine))
   return cells.reduceRight((changed: string, cell, i) => {
-    const wanted = oneLine(texts[i] ?? '')
-    if (wanted === (cell ? textOf(linesIn(xml, cell)) : '')) return changed
+    const wanted = placed[i] ?? ''
+    if (wanted === (before[i] ?? '')) return changed
     if (!cell) refuse(`cell ${i + 1} of that row is part of the one before it.`)
     return withCellText(changed, cell, wanted, found)
   }, xml)

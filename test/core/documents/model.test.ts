@@ -412,6 +412,24 @@ test('a row for a section goes into its table, and not below the total', () => {
     expect(() => applyOps(ir, [{ op: 'add_paragraph', text }])).toThrow('there are 2 tables')
 })
 
+test.each([
+  ['| Name: |  |', 'Name:', 'Name: Mia', '| Name: | Mia |'],
+  ['| Name |  | Town |  |', 'Name', 'Name: Mia', '| Name | Mia | Town |  |'],
+  ['| Name: | Ben |', 'Name:', 'Name: Mia', '| Name: Mia | Ben |'],
+  // To whom a task falls is no part of it.
+  [
+    '| Clean the hall |  |',
+    'Clean the hall',
+    'Clean the hall and the yard',
+    '| Clean the hall and the yard |  |',
+  ],
+])('what follows a label stands in the empty cell beside it: %s', (row, find, text, filled) => {
+  const table = ['| A form | 2027 |', '|---|---|']
+  const ir = validateSpec('docx', { sections: [{ paragraphs: [...table, row] }] }, 'Form')
+  const edited = applyOps(ir, [{ op: 'replace_paragraph', find, text }]).ir
+  expect(edited.doc.sections[0].paragraphs).toEqual([...table, filled])
+})
+
 test('a row above the first of a table belongs to it', () => {
   const jobs = '| 2021–2025 | Baker |\n|---|---|\n| 2018–2021 | Apprentice |'
   const cv = validateSpec('docx', { sections: [{ paragraphs: [jobs] }] }, 'CV')

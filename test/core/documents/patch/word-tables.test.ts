@@ -177,13 +177,13 @@ test('a form is filled in', () => {
   const row = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
   const form = (name: string) =>
     `<w:document xmlns:w="w"><w:body><w:tbl>${row('Name:', name)}${row('Day:', '')}</w:tbl></w:body></w:document>`
-  const { part, ir } = edit(zip({ 'word/document.xml': form('') }), 'docx', {
-    op: 'replace_paragraph',
-    find: 'Name:',
-    text: 'Name:\tAnn',
-  })
-  expect(part('word/document.xml')).toBe(form('Ann'))
-  expect(ir.doc.sections[0]).toEqual({ heading: 'Name:\tAnn', paragraphs: ['Day:\t'] })
+  // Models also write a value behind its label.
+  for (const text of ['Name:\tAnn', 'Name: Ann']) {
+    const named = { op: 'replace_paragraph', find: 'Name:', text }
+    const { part, ir } = edit(zip({ 'word/document.xml': form('') }), 'docx', named)
+    expect(part('word/document.xml')).toBe(form('Ann'))
+    expect(ir.doc.sections[0]).toEqual({ heading: 'Name:\tAnn', paragraphs: ['Day:\t'] })
+  }
   const total = zip({
     'word/document.xml': `<w:document xmlns:w="w"><w:body><w:tbl>${row('', '5')}</w:tbl></w:body></w:document>`,
   })
