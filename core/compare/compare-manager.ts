@@ -7,7 +7,8 @@ import { visible } from '../../common/owners.ts'
 import { is } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
 import { nameNewChat } from '../chats/title.ts'
-import { TEXT, USAGE } from '../store/forms.ts'
+import { optional } from '../store/form.ts'
+import { ATTACHMENTS, TEXT, USAGE } from '../store/forms.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { StudyRuns } from '../studies/study-runs.ts'
 import { publishStatus, stopColumn, writeColumn } from './columns.ts'
@@ -27,7 +28,7 @@ export class CompareManager {
       noun: 'compare',
       folder: 'compares',
       unsaved: ['calls'],
-      form: { prompt: '', models: [COLUMN] },
+      form: { prompt: '', attachments: optional(ATTACHMENTS), models: [COLUMN] },
       isWhole: ({ models }) => models.length > 0,
       withoutLadder: true,
       watched: true,
@@ -55,6 +56,7 @@ export class CompareManager {
       id: uid('cmp_'),
       chatId,
       prompt,
+      ...(files.length && { attachments: files }),
       blind,
       blindRevealed: false,
       voted: false,
@@ -107,14 +109,14 @@ export class CompareManager {
 
   /** Posts the winning answer into the run's chat, every time that it is called. */
   async use(id: string, owner?: string) {
-    const { chatId, winnerIndex, models } = await this.getRaw(id, owner)
+    const { chatId, winnerIndex, models, prompt, attachments } = await this.getRaw(id, owner)
     if (winnerIndex == null) throw new Error('Pick a winner first.')
     const { text, model } = models[winnerIndex]
     if (!text) throw new Error('The winner has no answer to post.')
     const note = await this.app.chats.postNote(chatId, text, {
       source: 'compare',
       model,
-      meta: { compareId: id },
+      meta: { compareId: id, compared: { text: prompt, attachments } },
     })
     return { messageId: note?.id ?? null, chatId, winnerIndex }
   }

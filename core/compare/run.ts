@@ -1,3 +1,4 @@
+import type { Attachment } from '../../common/chats/messages.ts'
 import { type CompareColumn, type CompareRun, hidesNames } from '../../common/compare.ts'
 import { nameOfLocal } from '../../common/models/local-models.ts'
 import type { ModelMessage, ModelRef, ReasoningEffort } from '../../common/models/models.ts'
@@ -15,6 +16,7 @@ export interface Column
 
 export interface Compare extends Omit<CompareRun, 'models'>, Omit<Run, keyof CompareRun> {
   models: Column[]
+  attachments?: Attachment[]
   /** Only while its calls run in this process. */
   calls?: Calls
 }

@@ -18,11 +18,13 @@ export async function historyToMessages(
   const history = checkpoint ? [ownNote(checkpointBlock(checkpoint))] : []
   let followsSilence = false
   for (const message of messages) {
-    if (message.role === 'user') {
-      const content = await userContent(app.store, message.text, message.attachments, info, helper)
+    const question = message.role === 'user' ? message : message.compared
+    if (question) {
+      const content = await userContent(app.store, question.text, question.attachments, info, helper)
       history.push(comesFrom({ role: 'user', content }, message.id, { followsSilence }))
       followsSilence = false
-    } else if (message.role === 'assistant') {
+    }
+    if (message.role === 'assistant') {
       const said = answerToMessages(message, info)
       followsSilence = !said.length
       for (const answer of said) history.push(comesFrom(answer, message.id))

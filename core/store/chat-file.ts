@@ -25,6 +25,7 @@ const ANSWER = {
   usage: USAGE,
   error: maybe(''),
   sources: SOURCES,
+  compared: optional({ text: '', attachments: optional(ATTACHMENTS) }),
   feedback: optional({ rating: TEXT, note: '' }),
 }
 const MESSAGE = (message: { role?: unknown } | null) => (message?.role === 'user' ? QUESTION : ANSWER)

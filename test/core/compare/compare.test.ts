@@ -73,6 +73,13 @@ test('a blind compare asks all at once and names nobody before the vote', async 
       parts: [{ text: run.models[1].text }],
     },
   ])
+  bench.model.answer = 'Which one?'
+  await bench.ask(chatId, 'Why not the other?')
+  const { messages } = bench.model.calls.findLast(({ body }) => body.tools)!.body
+  expect(messages.slice(1, 3)).toMatchObject([
+    { role: 'user', content: 'Friday or Saturday?' },
+    { role: 'assistant', content: run.models[1].text },
+  ])
 })
 
 test('columns stream their whole text, and a stop ends only its own', async () => {
