@@ -71,7 +71,7 @@ const nothing = () => ({
   rows: [] as TableRow[],
   /** Also of the rows beyond the cap. */
   count: 0,
-  last: undefined as Line | undefined,
+  last: undefined as ReadRow | undefined,
   ragged: [] as string[],
   raggedCount: 0,
   totals: [] as Line[],
@@ -260,6 +260,7 @@ export class TableBuilder {
     const { fields, number, cells } = row
     const columns = this.#columns
     const found = this.#found
+    const isLikeAbove = isNamedLike(row, found.last)
     found.count++
     found.last = row
     let [filled, own, sums, averages] = [0, 0, 0, 0]
@@ -280,10 +281,10 @@ export class TableBuilder {
       column.numbers.push(cell)
     }
     if (saysTotal(row)) found.called.push(cutEnd(labelOf(fields), MAX_TITLE))
-    else if (own && own === sums) found.sums.push(row)
+    else if (own && own === sums && !isLikeAbove) found.sums.push(row)
     // In the first column it may number the row.
     const isAlone = filled === 1 && cells[0] === null
-    found.odd = own && (own === averages || isAlone) ? [row] : []
+    found.odd = own && !isLikeAbove && (own === averages || isAlone) ? [row] : []
     if (found.rows.length < this.#cap) found.rows.push(cells)
   }
 
@@ -292,6 +293,17 @@ export class TableBuilder {
     const outcome = fields > expected ? 'extra fields ignored' : 'missing fields treated as empty'
     this.#found.ragged.push(`Row ${number} has ${fields} fields, expected ${expected}; ${outcome}.`)
   }
+}
+
+const nameIn = (cells: TableRow): SheetCell | undefined => cells.find((cell) => cell !== null)
+
+/** "Week 3" below "Week 2", or a day below another, is one more of them and no total. */
+function isNamedLike({ cells }: ReadRow, above?: ReadRow): boolean {
+  const [own, other] = [cells, above?.cells ?? []].map(nameIn)
+  const shapeOf = (name: string) => name.replace(/\d+/g, '0')
+  return (
+    typeof own === 'string' && typeof other === 'string' && /\d/.test(own) && shapeOf(own) === shapeOf(other)
+  )
 }
 
 const headerOf = (lines: Line[]) =>

@@ -140,6 +140,8 @@ test.each([
     ['The last row may sum up the others: 7'],
   ],
   ['Minute,Heat\n10,5\n20,6\n30,\n40,7\n50,8', ['Minute', 'Heat'], 5, ['Row 4 may sum up']],
+  ['When,Km\nWeek 1,5\nWeek 2,10\nWeek 3,15', ['When', 'Km'], 3, []],
+  ['Day,Km\n2027-01-04,5\n2027-01-05,10\n2027-01-07,15\n2027-01-09,30', ['Day', 'Km'], 4, []],
   ['Who,Mark\nAnn,1\nBen,3\nCem,5\nMean,3', ['Who', 'Mark'], 4, ['The last row may', 'Mean 3']],
   ['Item,Cost\nRent,5\nFood,2\nGym,\n,7', ['Item', 'Cost'], 3, ['Row 5 sums up the others']],
   ['No,Item,Cost\n1,Tea,2\n2,Nuts,3\n3,Total Wine,\n4,Milk,5', ['No', 'Item', 'Cost'], 4, []],
