@@ -28,7 +28,8 @@ const NAMED = /\[\$([^\]-]*)[^\]]*\]|_./g
 
 /** The one of them that a number format asks for, however it is written. */
 export function givenFormat(numFmt: string): string | undefined {
-  if (GIVEN_FORMATS.includes(numFmt)) return numFmt
+  const known = [numFmt, numFmt.toLowerCase()].find((format) => GIVEN_FORMATS.includes(format))
+  if (known) return known
   const [isTime, isLength, seconds = ''] = TIME.exec(numFmt) ?? []
   if (isTime) return `${isLength ? '[hh]' : 'hh'}:mm${seconds}`
   const sign = currencyOf(numFmt)

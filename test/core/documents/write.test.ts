@@ -136,6 +136,18 @@ test('numbers read like what they are: amounts alike in their column, and no cou
   expect(await formatsOf(loan2)).toMatchObject({ B2: '#,##0' })
   const log = [['Late'], [{ f: '=1/24', numFmt: 'h:mm' }], [{ f: '=37/24', numFmt: '[h]:mm' }]]
   expect(await formatsOf(log)).toMatchObject({ A2: 'hh:mm', A3: '[hh]:mm' })
+  const share = (f: string | number) => ({ [typeof f === 'string' ? 'f' : 'v']: f, numFmt: '0%' })
+  const shares = [
+    ['Item', 'Cost', 'Share', 'Paid'],
+    ['Rent', 75, share('=B2/B$4'), { v: 46391, numFmt: 'DD.MM.YYYY' }],
+    ['Food', 25, share(0.25), { v: 46392, fmt: 'date' }],
+    ['Total', '=SUM(B2:B3)', '=SUM(C2:C3)'],
+  ]
+  expect(await formatsOf(shares)).toMatchObject({
+    C4: '0.00%',
+    D2: 'dd.mm.yyyy',
+    D3: 'dd.mm.yyyy',
+  })
   // One of the cells that a result was made from may get cents later, wherever it stands.
   expect(
     await formatsOf([
