@@ -10,10 +10,13 @@ import { isIdleAndAway, relaunchAtExit } from '../relaunch.ts'
 import { secondStart } from '../second-start.ts'
 import type { Shell } from '../shell.ts'
 import { startCore, startGuiForCli } from '../start.ts'
+import type { CliResult } from './result.ts'
 
 /** What a command-line mode needs of the process around it. `crypt` and `startCore` need the lock. */
 export interface CliHost {
   dataDir: string
+  /** What is told when the process is closed meanwhile, where that does not end the work. */
+  ifClosed?: CliResult
   /** Makes this the one copy that works on the data folder, unless another is. */
   takeLock(): Promise<boolean>
   crypt(): Promise<Crypt | null>

@@ -24,9 +24,9 @@ export async function runCli(shell: Shell, cli: CliMode): Promise<void> {
   // Of the mode's own end and a quit, the first tells the result.
   let printed: Promise<number> | undefined
   const conclude = (result: CliResult) => (printed ??= print(result))
-  shell.concludeCli = () => conclude(CLOSED[cli.mode])
-
   const host = cliHost(shell)
+  shell.concludeCli = () => conclude(host.ifClosed ?? CLOSED[cli.mode])
+
   const work =
     cli.mode === 'run-swarm' ? runSwarm(host, cli.spec, cli.out) : importSecret(host, cli.name, cli.file)
   const result = await work.catch((error) => ({

@@ -24,6 +24,8 @@ const RESTARTED =
   "the Brennic AI running this job restarted; its agents carry on in the app, but this run's files were not written"
 const ENDED =
   "the Brennic AI running this job has ended; its agents carry on when it is started again, but this run's files were not written"
+const GOES_ON =
+  'nobody waits for this job any more; the running Brennic AI goes on with it, and writes its files'
 
 type Job = Required<JobRequest>
 
@@ -108,6 +110,7 @@ async function handOver(host: CliHost, copy: RunningCopy, job: Job): Promise<Cli
     return failed(code, job, `the running Brennic AI did not take the job: ${errorText(error)}`)
   }
   console.error(`Handed to the running Brennic AI (job ${taken.jobId})`)
+  host.ifClosed = failed(EXIT.noApplication, job, GOES_ON)
 
   const state = await follow(host, copy, taken.jobId)
   if (typeof state === 'string') return failed(EXIT.noApplication, job, state)

@@ -179,6 +179,23 @@ test('a copy that was killed with a job that it was handed ends the wait', async
   expect(await summary(second)).toMatchObject({ code: 3, error: expect.stringContaining('has ended') })
 })
 
+test('Ctrl+C leaves a swarm that was handed over to the copy that runs it, and says so', async () => {
+  await using bench = await start()
+  const held = holdAnswers(bench.model)
+  const { files, swarm } = await commandLine(undefined, bench.dir)
+  const program = swarm('out')
+  await held.asked('Rate green')
+  await vi.waitUntil(() => program.output.includes('Handed to'))
+  program.child.kill('SIGINT')
+  expect(await summary(program)).toMatchObject({
+    code: 3,
+    ok: false,
+    error: expect.stringContaining('goes on with it'),
+  })
+  await held.answer('Rate green')
+  await expect.poll(() => existsSync(join(files, 'out', 'summary.json'))).toBe(true)
+})
+
 test('closed in the middle of a swarm, it says so once, and no earlier summary is left', async () => {
   const model = await modelServer()
   const { files, swarm } = await commandLine(model.url)
