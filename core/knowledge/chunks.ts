@@ -1,7 +1,8 @@
 import { constants, open } from 'node:fs/promises'
 import { stemOf } from '../../common/stems.ts'
 import { tokenizer } from '../../common/words.ts'
-import { mailText } from '../documents/mail-text.ts'
+import { MAIL_TEXT } from '../documents/reader-tasks.ts'
+import { readInWorker } from '../system/reader.ts'
 import { assertRegular } from '../system/regular-file.ts'
 import { decodeText, isBinary } from '../system/text-bytes.ts'
 
@@ -53,7 +54,7 @@ export async function readLines(path: string): Promise<string[] | undefined> {
   if (info.size > MAX_FILE_BYTES) return
   const bytes = await file.readFile()
   if (isBinary(bytes)) return
-  const text = /\.eml$/i.test(path) ? mailText(bytes) : decodeText(bytes)
+  const text = /\.eml$/i.test(path) ? await readInWorker(MAIL_TEXT, bytes) : decodeText(bytes)
   return text.replace(/\r?\n$/, '').split(/\r?\n/)
 }
 

@@ -335,6 +335,23 @@ test('saved mails are read as their readers saw them', async () => {
       `<a ${'href="x" '.repeat(1e5)}></body></html>`,
     ],
     'odd.eml': ['Only a line'],
+    'forwarded.eml': [
+      ...head,
+      'Content-Type: multipart/mixed; boundary=b',
+      '',
+      '--b',
+      '',
+      'See below.',
+      '--b',
+      'Content-Type: message/rfc822',
+      'Content-Disposition: attachment; filename=Hall.eml',
+      '',
+      'From: Ben <ben@example.org>',
+      'Content-Type: text/html',
+      '',
+      '<p>The ballroom is <b>free</b>.</p>',
+      '--b--',
+    ],
     'invitation.eml': [
       ...head,
       'Content-Type: multipart/alternative; boundary=b',
@@ -356,12 +373,15 @@ test('saved mails are read as their readers saw them', async () => {
   }
   const files = Object.entries(mails).map(([name, lines]) => [name, lines.join('\r\n')])
   const { id, fileCount } = await addLibrary(bench, [await folderWith(Object.fromEntries(files))])
-  expect(fileCount).toBe(5)
+  expect(fileCount).toBe(6)
   const read = async (word: string) => (await sources(bench, id, word))[0].text
   const told = 'From: Jürgen Müller <jm@example.org>\nSubject: Flüge nach Malaga\n'
   expect(await read('Gate')).toBe(`${told}\nDer Flüg geht um 9:40 von Gate B12.`)
   expect(await read('Gepäck')).toBe(`${told}Attachments: ticket.pdf\n\nDas Gepäck: zwei Koffer.`)
   expect(await read('14C')).toBe(`${told}\nSitz 14C`)
+  expect(await read('ballroom')).toBe(
+    `${told}Attachments: Hall.eml\n\nSee below.\n\nFrom: Ben <ben@example.org>\n\nThe ballroom is free.`,
+  )
   expect(await read('passport')).toMatch(/\n\nBring your passport\.\n+BEGIN:VEVENT\nDTSTART:20270105T/)
 })
 
