@@ -39,7 +39,7 @@ const unconfirmed = (why: string): Finding => ({
   why,
 })
 
-/** Fails only when the run is stopped. */
+/** Fails when the run is stopped, or the web cannot be searched. */
 export async function checkClaim(app: App, run: Live<Verification>, claim: string): Promise<Finding> {
   const { pages, wasRefused } = await findSources(app, claim, run.signal)
   if (!pages.length) return unconfirmed(wasRefused ? WHY_UNCONFIRMED.refused : WHY_UNCONFIRMED.noSource)

@@ -25,7 +25,10 @@ interface Sources {
   wasRefused: boolean
 }
 
-/** Searches for the whole claim, and when that gives no page, for its first words. Fails only when stopped. */
+/**
+ * Searches for the whole claim, and when that gives no page, for its first words. Fails when it is stopped, and when no
+ * search can be made: a check without one is none.
+ */
 export async function findSources(app: App, claim: string, signal: AbortSignal): Promise<Sources> {
   const found: Sources = { pages: [], wasRefused: false }
   for (const query of [claim, claim.split(/\s+/).slice(0, SHORT_QUERY_WORDS).join(' ')]) {
@@ -48,8 +51,10 @@ export async function findSources(app: App, claim: string, signal: AbortSignal):
 
 async function searchAddresses(app: App, query: string, signal: AbortSignal): Promise<string[]> {
   const result = await searchWeb(app, query, RESULTS, signal)
-  const hits = typeof result === 'string' ? [] : (result.meta!.sources as { url: string }[])
-  return [...new Set(hits.map(({ url }) => url))]
+  if (typeof result === 'string') return []
+  const { problem, sources } = result.meta as { problem?: string; sources: { url: string }[] }
+  if (problem) throw new Error(`The web could not be searched: ${problem}`)
+  return [...new Set(sources.map(({ url }) => url))]
 }
 
 /** Without the lines that the fetch puts above a page, but for its title. Nothing of a picture or an error page. */

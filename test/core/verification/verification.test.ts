@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { summaryText } from '../../../common/verification.ts'
+import { config } from '../../../core/config.ts'
+import { configure } from '../../config.ts'
 import { members, NOT_FOUND } from '../playbooks/members.ts'
 import { never } from '../research/script.ts'
 import { askingBack, type Play } from '../studies/cast.ts'
@@ -135,6 +137,21 @@ test('an extraction that nobody can give is a failure; a judge that nobody plays
     'done',
     'The checking model did not answer, so the claim is unconfirmed.',
   ])
+})
+
+test('a check that cannot search the web says so, and another may follow', async () => {
+  const { bench } = await verifyBench()
+  const { check } = await answered(bench)
+  const { braveSearch } = config
+  const nowhere = 'http://127.0.0.1:1'
+  configure({ braveSearch: nowhere, duckDuckGo: nowhere, bing: nowhere })
+  const failed = await ended(bench, await check())
+  expect(failed).toMatchObject({
+    status: 'failed',
+    error: expect.stringMatching(/^The web could not be searched: no search engine could be asked/),
+  })
+  configure({ braveSearch })
+  expect(summaryText((await ended(bench, await check())).summary)).toBe(SUMMARY)
 })
 
 test('a model has its last answer checked without knowing an id', async () => {
