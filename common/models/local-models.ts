@@ -1,4 +1,4 @@
-import type { LocalServer } from './models.ts'
+import type { LocalServer, ModelInfo, ModelRef } from './models.ts'
 
 /** Why a server lists nothing, when it is for the key. */
 export const WANTS_KEY = 'It wants a key.'
@@ -12,6 +12,13 @@ export const LOCAL_CONTEXT = 32_768
 /** Some servers call a model by the path of its file. */
 export const nameOfLocal = (id: string): string =>
   /\.gguf$/i.test(id) || /^([a-z]:)?[\\/]/i.test(id) ? id.split(/[\\/]/).at(-1)! : id
+
+/** The chats' own model where it stands in for others, or `other` where only that takes tools: agents need them. */
+export function ableLocal(listed: ModelInfo[], own: ModelRef, other?: ModelRef): ModelRef {
+  const lacksTools = ({ id, server }: ModelRef) =>
+    listed.find((model) => model.id === id && (!server || model.server === server))?.tools === false
+  return other && lacksTools(own) && !lacksTools(other) ? other : own
+}
 
 /** One download of a model to a local server. */
 export interface ModelDownload {

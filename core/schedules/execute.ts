@@ -7,6 +7,7 @@ import type { AssistantMessage, ChatMessage, Maker } from '../../common/chats/me
 import type { ScheduleKind, ScheduleRecord, ScheduleRun } from '../../common/schedules/schedule.ts'
 import { truncate } from '../../common/text.ts'
 import { DAY, sleep } from '../../common/time.ts'
+import { modelForJob } from '../models/stand-in.ts'
 import { type Outcome, outcomeOf } from './outcome.ts'
 import type { ScheduleManager } from './schedule-manager.ts'
 
@@ -46,7 +47,9 @@ const BEGIN: Record<ScheduleKind, Step> = {
 
   async chat(manager, record, run) {
     const { app } = manager
-    const chat = ownChat(app, record) ?? newChat(app, record)
+    const { chatModel } = app.store.settings
+    const model = record.toolsOn ? await modelForJob(app.models, chatModel) : chatModel
+    const chat = ownChat(app, record) ?? newChat(app, record, model)
     const message = app.chats.send(chat.id, {
       text: record.prompt,
       toolsOn: record.toolsOn,
@@ -88,8 +91,8 @@ const runText = ({ title, prompt }: ScheduleRecord) =>
   prompt && prompt !== title ? `${title}\n\n${prompt}` : title
 
 const ownChat = ({ store }: App, { chatId }: ScheduleRecord) => (chatId ? store.getChat(chatId) : undefined)
-const newChat = ({ store }: App, { owner }: ScheduleRecord) =>
-  store.createChat(store.settings.chatModel, owner)
+const newChat = ({ store }: App, { owner }: ScheduleRecord, model = store.settings.chatModel) =>
+  store.createChat(model, owner)
 
 /** No message will come that could give this chat a title. */
 function named({ store, events }: App, chat: Chat, title: string): Chat {

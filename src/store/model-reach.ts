@@ -1,5 +1,6 @@
 /** Which models can answer now, as far as the window knows: no screen should begin with one that cannot. */
 import { DEFAULT_MODEL, FREE_FALLBACKS, isDefaultModel } from '../../common/models/default-model.ts'
+import { ableLocal } from '../../common/models/local-models.ts'
 import type { ModelInfo, ModelRef } from '../../common/models/models.ts'
 import type { AppState } from './state.ts'
 
@@ -29,8 +30,9 @@ function standInFor(state: AppState, model: ModelRef): ModelRef {
   const { settings, status, models } = state
   if (!isDefaultModel(model) || !settings || !status || !lacksDefaultModel(state)) return model
   const { chatModel } = settings
-  const own = chatModel.provider === 'local' ? chatModel : undefined
-  if (!hasRouterKey(state)) return own ?? ((isDefaultModel(chatModel) && status.local.standIn) || model)
+  const { standIn, models: local } = status.local
+  const own = chatModel.provider === 'local' ? ableLocal(local, chatModel, standIn) : undefined
+  if (!hasRouterKey(state)) return own ?? ((isDefaultModel(chatModel) && standIn) || model)
   // The list is still on its way.
   if (!models.openrouter.length) return model
   const isOffered = ({ id }: ModelRef) => models.openrouter.some((listed) => listed.free && listed.id === id)

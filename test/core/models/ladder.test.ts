@@ -68,7 +68,8 @@ test('with a local model alone, the first rung answers and the router is not ask
   await using made = await world({ lists: [], key: false, chatModel: LOCAL })
   const { app, model } = made
   const ladder = await modelLadder(app)
-  expect(model.requests).toEqual([])
+  const { pathname } = new URL(model.routerUrl)
+  expect(model.requests.filter(({ path }) => path.startsWith(pathname))).toEqual([])
   model.reply('{"fine": true}')
   expect(await askForJson(app, { ladder })).toEqual({ fine: true })
   expect(model.calls.map(({ body }) => body.model)).toEqual(['tiny'])
@@ -84,6 +85,20 @@ test('the first model of this PC stands in, until a model is chosen or a key sav
   store.saveSettings({ chatModel: { ...DEFAULT_MODEL } })
   store.setSecret('openrouterKey', 'new-key')
   expect(await models.resolve(DEFAULT_MODEL)).toEqual(routed(FIRST))
+})
+
+test('a model without tools stands in only where no other of this PC takes some', async () => {
+  const eye = { ...LOCAL, id: 'eye' }
+  await using made = await world({ lists: [FIRST], key: false, chatModel: eye })
+  const { models, store } = made.app
+  const installed = { eye: { can: ['completion', 'vision'] } }
+  made.model.behaveLike({ kind: 'ollama', models: { ...installed, tiny: {} } })
+  expect(await models.resolve(DEFAULT_MODEL)).toEqual(LOCAL)
+  store.saveSettings({ chatModel: { ...DEFAULT_MODEL } })
+  expect(await models.resolve(DEFAULT_MODEL)).toEqual(LOCAL)
+  made.model.behaveLike({ kind: 'ollama', models: installed })
+  await models.listLocal()
+  expect(await models.resolve(DEFAULT_MODEL)).toEqual(eye)
 })
 
 test('it goes on standing in when another model is downloaded, and over a restart', async () => {
