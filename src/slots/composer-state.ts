@@ -16,8 +16,6 @@ export interface ComposerFlags {
   mediaOpen?: boolean
   modesOpen?: boolean
   storyOpen?: boolean
-  /** Until the person opens or closes it, the panel is open in a chat that has a track. */
-  tutorOpen?: boolean
   /** What the tutor's form holds; it outlasts closing the panel. */
   tutorWish?: TrackWish
   tutorPlanning?: boolean

@@ -13,6 +13,8 @@ export interface ComposerOptions extends TurnOptions {
   blind?: boolean
   /** The run that is shown under the message box. */
   compareId?: string
+  /** Until the person opens or closes it, the tutor's panel is open in a chat that has a track. */
+  tutorOpen?: boolean
 }
 
 /** The options with which every chat begins as the person chose last, and the setting that keeps each. */

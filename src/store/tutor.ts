@@ -50,13 +50,16 @@ export const tutor: Slice<TutorSlice> = (set, get) => ({
 
   async resumeTutorTrack(track) {
     if (isEnded(track)) await get().setTrackEnded(track.id, false)
-    const { chats, currentModel, openChat } = get()
+    const { chats, currentModel, openChat, setComposerOptions } = get()
     // The chat in which the track was started may have gone on to another one.
     const known =
       chats.find(({ tutorId }) => tutorId === track.id) ??
       chats.find(({ id, tutorId }) => id === track.chatId && !tutorId)
     if (known && !known.tutorId) await get().organizeChat(known.id, { tutorId: track.id })
-    if (known) return openChat(known.id)
+    if (known) {
+      setComposerOptions(known.id, { tutorOpen: true })
+      return openChat(known.id)
+    }
     const body = { model: currentModel(), tutorId: track.id }
     await openChat(post<Chat>('/api/chats', body).then((chat) => addSummary(set, chat)))
   },

@@ -5,8 +5,8 @@ import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { useComposer } from '../composer/state.ts'
 
-export const isTutorOpen = ({ flags, chatId }: ComposerState, { paneChats }: AppState): boolean =>
-  flags.tutorOpen ?? !!paneChats[chatId ?? '']?.tutorId
+export const isTutorOpen = ({ options, chatId }: ComposerState, { paneChats }: AppState): boolean =>
+  options.tutorOpen ?? !!paneChats[chatId ?? '']?.tutorId
 
 /** The button under the message box. */
 export function TutorButton() {
@@ -18,7 +18,7 @@ export function TutorButton() {
       label="Tutor"
       title="Tutor mode: Socratic lessons with mastery tracking"
       aria-pressed={isOpen}
-      onClick={() => composer.setFlags({ tutorOpen: !isOpen })}
+      onClick={() => composer.setOptions({ tutorOpen: !isOpen })}
     />
   )
 }

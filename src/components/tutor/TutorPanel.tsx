@@ -21,7 +21,7 @@ const IS_LOW = '(max-height: 840px)'
 
 /** The panel in the message box that starts a track, and shows the one that teaches in this chat. */
 export function TutorPanel() {
-  const { chatId, box, setFlags } = useComposer()
+  const { chatId, box, setOptions } = useComposer()
   const tutorId = useShownChat(chatId, (chat) => chat.tutorId)
   const track = useAppStore((state) =>
     state.tutorTracks.find((track) => track.id === tutorId && !isEnded(track)),
@@ -30,7 +30,7 @@ export function TutorPanel() {
   const [chosen, choose] = useState<boolean>()
   const isFolded = chosen ?? isLow
   function close() {
-    setFlags({ tutorOpen: false })
+    setOptions({ tutorOpen: false })
     box.current?.focus()
   }
   return (

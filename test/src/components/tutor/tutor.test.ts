@@ -78,6 +78,10 @@ test('the sidebar resumes a track in one chat of its own, where the panel opens 
   await press(page, 'Resume tutor track Verbs')
   await see(page, 'Past · due 0%')
   expect((await bench.get('/api/state')).chats).toMatchObject([{ tutorId: track.id }])
+  await pressText(page, 'Close')
+  await gone(page, '.tutor-panel')
+  await press(page, 'Resume tutor track Verbs')
+  await see(page, 'Past · due 0%')
 
   // A low window leaves its room to the lesson, until the card is asked for.
   await page.setViewport({ width: 1440, height: 600 })
