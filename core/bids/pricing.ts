@@ -47,13 +47,16 @@ function asSum(figure: string): string {
 /** The rows that the model wrote beside its table; without those, the table's priced rows. */
 export function pricingToCsv(pricing: string, notes: string): string {
   const all = enforcePricingGuard(pricing, notes).split(/\r?\n/)
-  const beside = rowsBeside(all)
+  const header = all.findIndex((line) => /^\s*"?item"?,\S/i.test(line))
+  const beside = rowsBeside(all, header)
   const table = all
     .filter(isPriced)
     .map((line) => splitAt('|', line))
     .filter((cells) => cells.length >= 2)
-  // "Here is the table, as you asked:" has a comma as well.
-  const isCsv = beside.some((line) => line.includes(',')) && (beside.some(isPriced) || !table.length)
+  // "Here is the table, as you asked:" has a comma as well, and "Total: $90, without tax" also a price.
+  const priced = beside.filter(isPriced).length
+  const isWhole = (header >= 0 && priced > 0) || priced >= table.length
+  const isCsv = beside.some((line) => line.includes(',')) && isWhole
   return isCsv
     ? `${lines(...beside.map(withoutFormulas))}\n`
     : tableToCsv([['item', 'amount', 'notes'], ...table])
@@ -62,8 +65,7 @@ export function pricingToCsv(pricing: string, notes: string): string {
 export const isPriced = (line: string): boolean => line.search(PRICE) >= 0 || line.includes(MARKER)
 
 /** From the header that was asked for to the end of its fence, where there is one: models talk around it. */
-function rowsBeside(all: string[]): string[] {
-  const header = all.findIndex((line) => /^\s*"?item"?,\S/i.test(line))
+function rowsBeside(all: string[], header: number): string[] {
   const end = all.findIndex((line, index) => index > header && /^\s*(\||```)/.test(line))
   const rows = header < 0 ? all : all.slice(header, end < 0 ? undefined : end)
   return rows.filter((line) => !/^\s*(\||```|$)/.test(line))
