@@ -59,8 +59,9 @@ export const panes: Slice<PanesSlice> = (set, get) => {
       if (chat?.private) throw new Error(ALONE)
       if (split.chatIds.length > 1) return id ? openInPane(id, 1 - split.focused) : arrange(split)
       // Over a new chat, with no pane from before, it shows the first two of the list.
-      const first = chatId ?? split.chatIds[0] ?? (id ? undefined : chats[0]?.id)
-      const second = id && id !== first ? id : chats.find((chat) => chat.id !== first)?.id
+      const listed = chats.filter(({ archived }) => !archived)
+      const first = chatId ?? split.chatIds[0] ?? (id ? undefined : listed[0]?.id)
+      const second = id && id !== first ? id : listed.find((chat) => chat.id !== first)?.id
       if (!first || !second) return id ? openChat(id) : undefined
       set((state) => show(state, { split: { ...state.split, chatIds: [first], focused: 0 } }))
       await openChat(second, 'right')

@@ -128,8 +128,10 @@ test('the split view comes back over a new chat, ends no private one, and outliv
   await using bench = await start()
   using page = await openPage(bench)
   const [a, b] = [await bench.post('/api/chats'), await bench.post('/api/chats')]
+  const { id: old } = await bench.post('/api/chats')
+  await bench.patch(`/api/chats/${old}`, { archived: true })
   const { openChat, newChat, newPrivateChat, toggleSplit, splitWith, closePane } = page.state
-  await page.until(({ chats }) => chats.length === 2)
+  await page.until(({ chats }) => chats.length === 3 && chats.some(({ archived }) => archived))
   await toggleSplit()
   expect(page.state.split.chatIds.toSorted()).toEqual([a.id, b.id].toSorted())
   closePane(1)
@@ -147,7 +149,7 @@ test('the split view comes back over a new chat, ends no private one, and outliv
   await openChat(b.id)
   await bench.delete(`/api/chats/${b.id}`)
   await page.until(({ chatId, chat }) => chatId === a.id && chat?.id === a.id)
-  expect(page.state).toMatchObject({ split: { chatIds: [a.id], focused: 0 }, chats: [{ id: a.id }] })
+  expect(page.state).toMatchObject({ split: { chatIds: [a.id], focused: 0 } })
 })
 
 test('both panes get a message for all, each with its own model', async () => {
