@@ -5,9 +5,12 @@ import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { download } from '../widgets/download.ts'
 
+/** "Q3 plan: draft!" is called "Q3 plan draft". */
+const PUNCTUATION = /[^\p{L}\p{M}\p{N}_ -]/gu
+
 export async function exportItem({ id, title }: GalleryItem): Promise<void> {
   const exported = await api(`/api/gallery/${id}/export`)
-  const name = `${fileNameOf(title, 'gallery-item')}.brennic-gallery.json`
+  const name = `${fileNameOf(title.replace(PUNCTUATION, ''), 'gallery-item')}.brennic-gallery.json`
   download(name, JSON.stringify(exported, null, 1), 'application/json')
 }
 

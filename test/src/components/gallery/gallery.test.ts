@@ -24,7 +24,7 @@ test('a prompt is made, exported, not imported twice, and filled into the box', 
   await page.locator('[role=dialog] [type=submit]').click()
 
   const { name, text } = await savedFile(page, () => press(page, 'Export Q3 plan: draft!'))
-  expect(name).toBe('Q3 plan draft!.brennic-gallery.json')
+  expect(name).toBe('Q3 plan draft.brennic-gallery.json')
   for (const [content, said] of [
     ['{"item":{}}', 'title is required'],
     [text, 'That item is already in the Gallery, so it was not added twice'],
