@@ -155,7 +155,7 @@ async function announce(
     events.emit('toast', { kind: 'bad', text: `Swarm "${name}" ${what}: ${outcome.error}`, owner })
   } else {
     const saved = outcome.saved && !tenant ? '; saved to Downloads' : ''
-    events.emit('toast', { kind: 'ok', text: `Swarm "${name}" finished${saved}`, owner })
+    events.emit('toast', { kind: 'good', text: `Swarm "${name}" finished${saved}`, owner })
   }
 }
 

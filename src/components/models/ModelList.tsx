@@ -99,7 +99,7 @@ export function ModelList({ value, includeHermes, search, onSearch, onChoose, cl
             ))}
           </div>
         ))}
-        {!rows.length && <p className="empty">No model is called that. Try fewer letters.</p>}
+        {!rows.length && search && <p className="empty">No model is called that. Try fewer letters.</p>}
       </div>
       {!isLimited && (
         <footer>

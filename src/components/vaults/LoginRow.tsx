@@ -16,7 +16,8 @@ interface LoginRowProps {
 }
 
 const LOST = 'The password cannot be read on this PC. Enter it anew with Edit.'
-const LOCKED = 'The keyring of this PC is locked. Unlock it and start Brennic AI again to use the password.'
+const LOCKED =
+  'This PC has no unlocked keyring. Unlock it and start Brennic AI again, or enter the password anew with Edit.'
 
 const DETAILS = [
   ['Username', 'username'],
