@@ -1,6 +1,7 @@
 /** A new slide of a presentation that somebody else made, after the nearest one that has a title and a text. */
 import { MARGINS, slideParts, TITLES } from '../paragraphs.ts'
 import { esc } from '../write/package.ts'
+import { isCaption } from './caption.ts'
 import { placeholderType } from './lines.ts'
 import { attribute, childOf, childrenOf, type Element, elementOf, replaced, withAttribute } from './markup.ts'
 import type { OfficePackage } from './package.ts'
@@ -51,7 +52,13 @@ function modelIn(file: OfficePackage, part: string): Model | undefined {
   const [title, body] = isDrawn
     ? content.map(({ shape }) => shape)
     : [['title'], ['body', 'obj']].map(
-        (types) => content.find(({ shape, type }) => shape.name === 'sp' && types.includes(type))?.shape,
+        (types) =>
+          content.find(
+            ({ shape, type }) =>
+              shape.name === 'sp' &&
+              types.includes(type) &&
+              (type === 'title' || !isCaption(file, xml, shape, layout)),
+          )?.shape,
       )
   return title && body && { part, layout, xml, title, body, isPlain, isDrawn }
 }

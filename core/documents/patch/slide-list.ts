@@ -8,6 +8,7 @@ import { mainPart } from '../references.ts'
 import { officeType, XML_HEAD } from '../write/package.ts'
 import { MASTERS_COLORS, presentationXml } from '../write/presentation.ts'
 import { shapeGroup } from '../write/shapes.ts'
+import { isCaption } from './caption.ts'
 import { attribute, type Element, elementOf, elementsIn, replaced } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 import { modelAmong, OTHER_LAYOUTS, putSlideLike, slideParagraph } from './slide-like.ts'
@@ -67,15 +68,20 @@ function layoutFor(file: OfficePackage, main: string, near: string[]): Layout {
     const xml = file.xml(layout)
     const root = elementOf(xml)!
     if (OTHER_LAYOUTS.includes(attribute(xml, root, 'type') ?? '')) return []
+    const shapes = [...elementsIn(xml, root, 'sp')]
+    const captions = shapes.filter((shape) => isCaption(file, xml, shape, layout))
+    const isFull = ({ start }: Element) => !captions.some((one) => start > one.start && start < one.end)
     const places = [...elementsIn(xml, root, 'ph')]
     const typeOf = (place: Element) => attribute(xml, place, 'type') ?? 'obj'
     const title = places.find((place) => TITLES.includes(typeOf(place)))
-    const bodies = places.filter((place) => BODIES.includes(typeOf(place)))
-    if (!title || !bodies.length) return []
+    const all = places.filter((place) => BODIES.includes(typeOf(place)))
+    const body = all.find(isFull)
+    if (!title || !all.length) return []
     return {
       layout,
-      bodies: bodies.length,
-      places: [title, bodies[0]].map((place) => attributesOf(xml, place)),
+      // One that has nothing but captions is better than none.
+      bodies: body ? all.length : Number.POSITIVE_INFINITY,
+      places: [title, body ?? all[0]].map((place) => attributesOf(xml, place)),
     }
   })
   const [best] = fitting.sort((a, b) => a.bodies - b.bodies)

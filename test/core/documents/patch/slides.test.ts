@@ -54,7 +54,7 @@ function talk(slides: [string, number][]) {
   const entries = slides.map((_, i) => `<p:sldId id="${256 + i}" r:id="rId${i + 1}"/>`).join('')
   return zip({
     '[Content_Types].xml': '<Types></Types>',
-    'ppt/presentation.xml': `<p:presentation xmlns:p="p" xmlns:r="r"><p:sldIdLst>${entries}</p:sldIdLst></p:presentation>`,
+    'ppt/presentation.xml': `<p:presentation xmlns:p="p" xmlns:r="r"><p:sldIdLst>${entries}</p:sldIdLst><p:sldSz cx="9000" cy="5000"/></p:presentation>`,
     'ppt/_rels/presentation.xml.rels': list(
       ...slides.map((_, i): [string, string] => ['slide', `slides/slide${i + 1}.xml`]),
     ),
@@ -89,6 +89,21 @@ test('a new slide looks like the nearest that has only a title and a text', () =
     slideOf(shape(TITLE, small, 'Wax'), shape(BODY, small, 'Melts', 'Burns')),
   )
   expect(part('ppt/slides/_rels/slide5.xml.rels')).toContain('slideLayout2.xml')
+})
+
+test('the points of a new slide do not stand in the small box of a caption', () => {
+  const caption = shape(BODY, '', 'Spring').replace(
+    '<p:spPr/>',
+    '<p:spPr><a:xfrm><a:ext cx="2000" cy="600"/></a:xfrm></p:spPr>',
+  )
+  const full = (title: string, ...lines: string[]) =>
+    slideOf(shape(TITLE, '', title), shape(BODY, '', ...lines))
+  const file = talk([
+    [full('Honey', 'Sweet'), 1],
+    [slideOf(shape(TITLE, '', 'Hive'), caption), 2],
+  ])
+  const { part } = edit(file, 'pptx', { op: 'add_slide', title: 'Wax', bullets: ['Melts'], after: 'Hive' })
+  expect(part('ppt/slides/slide3.xml')).toBe(full('Wax', 'Melts'))
 })
 
 test('a new slide looks like the others where a program has drawn them out of text boxes', () => {
