@@ -2,10 +2,11 @@
  * A sandbox opens no dialogs: a quiz would never say "Correct!", and a button that asks first would be dead. It travels
  * as text, so it refers to nothing outside itself.
  *
- * Nor can a script be held until somebody answers. So a question ends the work that asks it, and once it is answered, that
- * is done again: the same press, or the same call of a timer. A question that nobody saw is never answered with yes.
+ * Nor can a script be held until somebody answers. So a question ends the work that asks it, and takes back what that has
+ * done; once it is answered, the work is done again: the same press, or the same call of a timer. A question that nobody
+ * saw is never answered with yes. What `note` notes of the page can be taken back (see `followChanges`).
  */
-export function showAlerts() {
+export function showAlerts(note) {
   const show = (text, choices, isQuestion, field = '') => {
     // A dialog takes the keyboard as it opens, also from somebody who is writing outside of this page.
     const box = document.createElement(document.hasFocus() ? 'dialog' : 'div')
@@ -82,6 +83,8 @@ export function showAlerts() {
   let openBox
   /** Does the work of a timer again while that is under way. */
   let timed
+  /** How the page was before the work that is under way: an event's, or a timer's. */
+  let noted = {}
   /** The last press or choice: what goes on after an "await" has begun with it, unless that was long ago. */
   let begun = { at: 0 }
   /** Milliseconds, for work that goes on after an "await". */
@@ -117,6 +120,7 @@ export function showAlerts() {
     event?.stopImmediatePropagation()
     if (event?.dataTransfer) keepDropped(event)
     const isAtOnce = !!(event || timed)
+    if (noted.work === (event ?? timed)) noted.takeBack?.()
     if (!openBox?.isConnected) openBox = ask(text, { again, isAtOnce, cause, no, field })
     end()
   }
@@ -173,15 +177,17 @@ export function showAlerts() {
   }
   /** What stood in the fields as an event came: many a page empties one and then asks about it. */
   const written = new WeakMap()
-  const noteFields = (event) => {
+  const noteAll = (event) => {
+    noted = { work: event, takeBack: note?.(event.isTrusted) }
     const fields = document.querySelectorAll('input:not([type=file]), textarea, select')
     written.set(
       event,
       Array.from(fields, (field) => [field, field.value]),
     )
   }
-  for (const type of ['keydown', 'input', 'click', 'change', 'submit'])
-    addEventListener(type, noteFields, true)
+  const pointer = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick', 'drop']
+  for (const type of [...pointer, 'keydown', 'keyup', 'input', 'change', 'submit'])
+    addEventListener(type, noteAll, true)
   /** Many a page forgets then what was dragged, which a question about the drop would have delayed. */
   let dragEnd
   const delay = (event) => {
@@ -206,6 +212,7 @@ export function showAlerts() {
     window[name] = (work, ...more) => {
       const run = (...values) => {
         timed = () => run(...values)
+        noted = { work: timed, takeBack: note?.(true) }
         try {
           work(...values)
         } finally {

@@ -14,7 +14,7 @@ const PAGE = `<style>dialog:not([open]) { display: none }</style><ol id="done"><
   <button id="caught" onclick="try { note(confirm('Import?')) } catch { alert('No backup') }">Import</button>
   <input type="checkbox" id="tick" onclick="if (!confirm('All?')) return false; note('ticked')">
   <button id="read" onclick="read()">Read</button>
-  <button id="won" onclick="if (title) return; title = 'X'; if (confirm('You won! Again?')) title = ''">Move</button>
+  <button id="won" onclick="if (title) return; title = 'X'; if (confirm('You won! Again?')) note(title = 'new')">Move</button>
   <button id="over" onclick="setTimeout(() => note(confirm('Play again?')))">Play</button>
   <input id="item" value="socks">
   <button id="add" onclick="const it = item.value; item.value = ''; if (confirm('Add ' + it + '?')) note(it + item.value)">Add</button>
@@ -69,7 +69,7 @@ test('a page that asks first goes on as it was answered, and never with a yes th
     ['caught', ['Import? OK'], 'true'],
     ['tick', ['All? OK'], 'ticked'],
     ['read', ['Replace all? OK'], 'old'],
-    ['won', ['You won! Again? OK', 'could not wait OK'], ''],
+    ['won', ['You won! Again? OK'], 'new'],
     ['add', ['Add socks? OK'], 'socks'],
     ['over', ['Play again? OK'], 'true'],
     ['send', ['Send? OK'], 'true'],
@@ -125,4 +125,52 @@ test('a page that asks first goes on as it was answered, and never with a yes th
   expect(await frame.$('[role=alertdialog]')).toBeNull()
   await openTab(page, 'Console')
   await see(page, 'No console output yet')
+})
+
+const SPENT = `const items = [50]
+  let left = 2
+  const draw = () => list.innerHTML = items.map((one) => '<li>' + one).join('')
+  add.onclick = () => {
+    items.push(60)
+    draw()
+    localStorage.saved = Number(localStorage.saved ?? 0) + 1
+    if (!confirm('Over budget. Keep it?')) { items.pop(); draw() }
+  }
+  begin.onclick = () => {
+    const timer = setInterval(() => {
+      if (--left) return
+      clearInterval(timer)
+      if (confirm('Start the break?')) list.append('break ' + left)
+    })
+  }
+  menu.onclick = () => {
+    menu.hidden = true
+    if (confirm('Delete all?')) list.innerHTML = ''
+  }
+  draw()`
+
+test.each([
+  ['by itself', SPENT],
+  ['in a function', `document.addEventListener('DOMContentLoaded', () => {\n${SPENT}\n});`],
+])('what a page does before it asks is done once: a script %s', async (_, script) => {
+  await using bench = await start()
+  const buttons = ['add', 'begin', 'menu'].map((id) => `<button id="${id}">${id}</button>`).join('')
+  const { chat } = await makeArtifact(bench, {
+    content: `<ul id="list"></ul>${buttons}<script>${script}</script>`,
+  })
+  const frame = await inPreview(await openChat(bench, chat), 'li')
+  const shown = () => frame.$eval('#list', (list) => `${list.textContent} ${localStorage.saved}`)
+  const cases = [
+    ['add', 'Over budget', 'Cancel', '50 1'],
+    ['add', 'Over budget', 'OK', '5060 2'],
+    ['begin', 'Start the break?', 'OK', '5060break 0 2'],
+    ['menu', 'Delete all?', 'Cancel', '5060break 0 2'],
+    ['menu', 'Delete all?', 'OK', ' 2'],
+  ]
+  for (const [id, question, word, outcome] of cases) {
+    await frame.$eval(`#${id}`, (button) => button.removeAttribute('hidden'))
+    await frame.click(`#${id}`)
+    await answerIn(frame, question, word)
+    await expect.poll(shown, { message: `${id}: ${word}` }).toBe(outcome)
+  }
 })
