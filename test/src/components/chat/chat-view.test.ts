@@ -23,6 +23,8 @@ const until = <T>(fits: () => T) => vi.waitUntil(fits)
 const articles = (page: Page) =>
   page.$$eval('article', (all) => all.map((article) => article.getAttribute('aria-label')))
 
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC'
 const ANSWER = `**Answer** with a list:\n\n- one\n- two\n\n${'Some more words about it. '.repeat(20)}`
 
 /** A chat with `count` messages, as if the person had had it for months. */
@@ -637,11 +639,12 @@ test('the result of a swarm is no answer that could be written anew', async () =
 
 test('the whole card of a file opens it, and a button on the card does what it says', async () => {
   await using bench = await start()
-  const file = await bench.upload('plan.pdf', 'Page one')
+  const pixel = Buffer.from(PIXEL, 'base64')
+  const files = [await bench.upload('plan.pdf', 'Page one'), await bench.upload('house.png', pixel)]
   const chat = await bench.post('/api/chats')
-  await bench.ask(chat.id, 'Read this', { attachmentIds: [file.id] })
+  await bench.ask(chat.id, 'Read this', { attachmentIds: files.map(({ id }) => id) })
   const page = await openChat(bench, chat)
-  await page.waitForSelector('.attachment small')
+  await page.waitForSelector('.attachment img')
   const hit = (selector: string) =>
     page.$eval(selector, (part) => {
       const { left, top, width, height } = part.getBoundingClientRect()
@@ -651,6 +654,12 @@ test('the whole card of a file opens it, and a button on the card does what it s
   expect(await hit('.attachment > .lucide')).toBe('Open plan.pdf')
   expect(await hit('.attachment small')).toBe('Open plan.pdf')
   expect(await hit(named('Annotate plan.pdf'))).toBe('Annotate plan.pdf')
+  expect(await hit('.attachment [title="house.png"]')).toBe('Show house.png')
+  // Only there does a right-click offer to copy or to save it.
+  const picture = (await page.$('.attachment img'))!
+  const { x, y, width, height } = (await picture.boundingBox())!
+  const isOnTop = (x: number, y: number) => document.elementFromPoint(x, y)?.localName === 'img'
+  expect(await page.evaluate(isOnTop, x + width / 2, y + height / 2)).toBe(true)
 })
 
 test('enlarged to 300 %, lines of an answer are seen above the message box, and the bars above them by scrolling', async () => {
