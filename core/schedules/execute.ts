@@ -46,10 +46,12 @@ const BEGIN: Record<ScheduleKind, Step> = {
   },
 
   async chat(manager, record, run) {
-    const { app } = manager
+    const { app, ending } = manager
+    const own = ownChat(app, record)
     const { chatModel } = app.store.settings
-    const model = record.toolsOn ? await modelForJob(app.models, chatModel) : chatModel
-    const chat = ownChat(app, record) ?? newChat(app, record, model)
+    const model = own || !record.toolsOn ? chatModel : await modelForJob(app.models, chatModel)
+    ending.signal.throwIfAborted()
+    const chat = own ?? newChat(app, record, model)
     const message = app.chats.send(chat.id, {
       text: record.prompt,
       toolsOn: record.toolsOn,
