@@ -1,7 +1,10 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import Markdown, { type Components } from 'react-markdown'
+import type { Pluggable, PluggableList } from 'unified'
 import { copyToClipboard } from '../widgets/copy.ts'
+import { FORMULAS } from './extras.ts'
+import { formulaLetters, paragraphOf } from './formula-letters.ts'
 import { plainTags } from './plain-tags.ts'
 import { syntax } from './syntax.ts'
 import { isTooHard } from './too-hard.ts'
@@ -31,17 +34,31 @@ const views: Components = {
   },
 }
 
+/** As the window draws them, once it has drawn any. */
+const typesetting = (): PluggableList =>
+  (FORMULAS.loaded ?? []).map(
+    (plugin) => [[plugin].flat()[0], { strict: false, output: 'mathml' }] as Pluggable,
+  )
+
 /** A Markdown text as a bare document, for the world outside the window: without colours, buttons and classes. */
 export function asDocument(text: string): HTMLElement {
   const place = document.createElement('div')
   if (isTooHard(text)) place.textContent = text
   else {
     const content = (
-      <Markdown remarkPlugins={syntax} rehypePlugins={[plainTags]} components={views}>
+      <Markdown remarkPlugins={syntax} rehypePlugins={[plainTags, ...typesetting()]} components={views}>
         {text}
       </Markdown>
     )
     flushSync(() => createRoot(place).render(content))
+    for (const formula of place.querySelectorAll('.katex, .katex-error')) spellOut(formula)
   }
   return place
+}
+
+/** One that could not be read stays as it was written. */
+function spellOut(formula: Element): void {
+  const math = formula.querySelector('math')
+  const letters = math ? formulaLetters(formula) : [new Text(formula.textContent)]
+  formula.replaceWith(...(math?.getAttribute('display') === 'block' ? [paragraphOf(letters)] : letters))
 }

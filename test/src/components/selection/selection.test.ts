@@ -106,8 +106,8 @@ test('what is copied arrives in a letter, a sheet and a plain editor without the
     [
       'first',
       'week',
-      '<h2>first</h2><p>The <strong>archive</strong> does, see <a href="https://example.org/a?b=1&amp;c=2">the report</a> and <code>df -h</code>. It grows by x^2 a <em>week</em></p>',
-      'first\n\nThe archive does, see the report and df -h. It grows by x^2 a week',
+      '<h2>first</h2><p>The <strong>archive</strong> does, see <a href="https://example.org/a?b=1&amp;c=2">the report</a> and <code>df -h</code>. It grows by x<sup>2</sup> a <em>week</em></p>',
+      'first\n\nThe archive does, see the report and df -h. It grows by x² a week',
     ],
     ['cheap', 'Copy', '<ol start="3"><li><ul><li>cheap one</li></ul></li><li>Copy</li></ol>', ''],
     [
@@ -148,7 +148,9 @@ test('what is copied arrives in a letter, a sheet and a plain editor without the
   await press(page, 'Copy reply')
   await expect.poll(() => clipboard(page, 'text/plain')).toBe(WRITTEN)
   const html = await clipboard(page, 'text/html')
-  expect(html).toMatch(/^<h2>Which .+<\/h2>\s<p>The <strong>archive<.+ by x\^2 a <em>week<.+<th .+☑ Measure/s)
+  expect(html).toMatch(
+    /^<h2>Which .+<\/h2>\s<p>The <strong>archive<.+ by x<sup>2<\/sup> a <em>week<.+<th .+☑ Measure/s,
+  )
 })
 
 test('the part of a long answer that nobody has seen yet is copied like the rest', async () => {
@@ -196,14 +198,14 @@ test('lists with room, lines within cells, diagrams and files of this PC are cop
   await expect
     .poll(() => clipboard(page, 'text/html'))
     .toMatch(
-      /<li>see my list<.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p>\s<pre>.+<a href="https:\/\/example.org\/cat.png">A cat</s,
+      /<li>see my list<.+<s>Train<\/s><br>Bus.+<p>x<sup>2<\/sup><\/p>\s<pre>.+<a href="https:\/\/example.org\/cat.png">A cat</s,
     )
   await select(page, 'First', 'picture from')
   await copyByKeys(page)
   expect(await clipboard(page, 'text/plain')).toBe(
-    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\nx^2\n\n#include <stdio.h>\n\nint a;\n\ngraph LR\n  Start --> End\n\nA cat',
+    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\nx²\n\n#include <stdio.h>\n\nint a;\n\ngraph LR\n  Start --> End\n\nA cat',
   )
-  const clean = /^<ol start="1">.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p><pre>/s
+  const clean = /^<ol start="1">.+<s>Train<\/s><br>Bus.+<p>x<sup>2<\/sup><\/p><pre>/s
   expect(await clipboard(page, 'text/html')).toMatch(clean)
   const dragged = await page.evaluate(() => {
     const dataTransfer = new DataTransfer()
