@@ -1,12 +1,13 @@
 import type { App } from '../../common/app.ts'
 import { errorText } from '../../common/errors.ts'
 import { codeBlock } from '../../common/markdown.ts'
-import { isRecord } from '../../common/records.ts'
+import type { ModelMessage } from '../../common/models/models.ts'
+import { recordOf } from '../../common/records.ts'
 import { DEFAULT_SITE_PAGES, DEFAULT_SITE_TEMPLATE, INDEX_FILE, type SiteFile } from '../../common/sites.ts'
 import { asText } from '../../common/text.ts'
 import { callLadder, type LadderRun, modelLadder } from '../models/ladder.ts'
-import { jsonOf } from '../models/read-reply.ts'
 import { handlersIn, normalPath, validateSiteFiles, withHead } from './validate.ts'
+import { withOwnFiles, writtenFiles } from './written-files.ts'
 
 const MAX_TOKENS = 16_000
 /** Characters of the present site that the model gets to read. */
@@ -20,6 +21,8 @@ const RULES =
   'index.html must contain a viewport meta tag and a <title>. styles.css and app.js must be real, used files (not empty). Keep each file under 500KB. All script code stands in app.js, since none inside index.html runs in the preview, and attributes such as onclick are taken out: listen for events in app.js.'
 const ONE_PAGE =
   'index.html is the only page: each page named above is a section of it, and the menu links to it by its id. Any further file lies under assets/.'
+
+const LAST_TIME = 'An earlier answer could not be used:'
 
 /** For the person, who knows no files and has not seen the answer. */
 const NO_SITE =
@@ -59,17 +62,24 @@ export async function generate(app: App, brief: SiteBrief, signal?: AbortSignal)
   return best.files
 }
 
-const write = (app: App, run: LadderRun, brief: SiteBrief) =>
-  callLadder(app, run, {
-    prompt: [
-      { role: 'system', content: SYSTEM },
-      { role: 'user', content: requestOf(brief) },
-    ],
+function write(app: App, run: LadderRun, brief: SiteBrief) {
+  const question = { role: 'user', content: requestOf(brief) } as const satisfies ModelMessage
+  return callLadder(app, run, {
+    prompt: [{ role: 'system', content: SYSTEM }, question],
     kind: 'site-build',
     maxTokens: MAX_TOKENS,
     reasoningEffort: 'medium',
-    read: (reply, rung) => ({ ...filesIn(reply, brief), rung }),
+    read(reply, rung) {
+      try {
+        return { ...filesIn(reply, brief), rung }
+      } catch (error) {
+        // The next try would end like this one.
+        Object.assign(question, { content: `${requestOf(brief)}\n${LAST_TIME} ${errorText(error)}.` })
+        throw error
+      }
+    },
   })
+}
 
 function requestOf({ name, goal, template, color, pages, instruction, previous }: SiteBrief): string {
   return [
@@ -100,14 +110,18 @@ class UnusableAnswer extends Error {}
 
 /** A model may answer with the files alone that it changes. Beside them the handlers that its page has lost. */
 function filesIn(reply: string, { name, previous = [] }: SiteBrief) {
-  const answer = jsonOf(reply)
-  const written = isRecord(answer) && answer.files
-  if (!Array.isArray(written)) throw new UnusableAnswer('model did not return the JSON files object')
-  const paths = new Set(written.map((file) => normalPath(asText(file?.path))))
-  const kept = previous.filter(({ path }) => !paths.has(path))
-  const page = written.find((file) => normalPath(asText(file?.path)) === INDEX_FILE)
-  if (typeof page?.content === 'string') page.content = withHead(page.content, name)
-  const validation = validateSiteFiles([...written, ...kept])
+  const written = writtenFiles(reply)
+  if (!written) throw new UnusableAnswer('it was not the JSON object with "files"')
+  const given = written.map((file) => {
+    const { path, content } = recordOf(file)
+    if (typeof content !== 'string') throw new UnusableAnswer('each file needs a path and text content')
+    return { path: normalPath(asText(path)), content }
+  })
+  const kept = previous.filter(({ path }) => !given.some((file) => file.path === path))
+  const files = withOwnFiles([...given, ...kept])
+  const page = files.find(({ path }) => path === INDEX_FILE)
+  if (page) page.content = withHead(page.content, name)
+  const validation = validateSiteFiles(files)
   if (!validation.ok) throw new UnusableAnswer(validation.error)
-  return { files: validation.files, handlers: handlersIn(asText(page?.content)) }
+  return { files: validation.files, handlers: handlersIn(page?.content ?? '') }
 }

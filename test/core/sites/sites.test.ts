@@ -124,6 +124,42 @@ test('a page whose model forgot its title and how it fits a phone gets both', as
   )
 })
 
+const WHOLE = `<!doctype html>
+<html><head><style>h1 { color: red }</style></head>
+<body><h1>Pipes</h1><script>
+document.body.dataset.ran = 'yes'
+</script></body></html>`
+
+test.each([
+  ['as it is', WHOLE],
+  ['in a fence', `Here is your page:\n\n\`\`\`html\n${WHOLE}\n\`\`\`\nEnjoy!`],
+  [
+    'in files of their names',
+    `### \`index.html\`\n\`\`\`html\n${pageWith('<h1>Pipes</h1><script src="app.js"></script>')}\n\`\`\`\n\n**styles.css**\n\`\`\`\nh1 { color: red }\n\`\`\`\n\`\`\`js app.js\ndocument.body.dataset.ran = 'yes'\n\`\`\``,
+  ],
+])('a page that a model wrote %s is a site', async (_, reply) => {
+  await using bench = await start()
+  bench.model.reply(reply)
+  const site: ShownSite = await bench.post('/api/sites', { name: 'Riverbend', goal: 'Sell.' })
+  expect(bench.model.calls).toHaveLength(1)
+  const [{ content: page }, ...others] = live(bench, site)
+  expect(page).toMatch(/<link rel="stylesheet" href="styles.css">.*<h1>Pipes<\/h1><script src="app.js">/s)
+  expect(page).not.toMatch(/<style|dataset/)
+  expect(others).toEqual([
+    { path: 'styles.css', content: 'h1 { color: red }' },
+    { path: 'app.js', content: "document.body.dataset.ran = 'yes'" },
+  ])
+})
+
+test('a page without a script is whole, and the next try knows what was wrong with the last', async () => {
+  await using bench = await start()
+  const broken = WHOLE.replace('<script>', '<script src="https://a.example/x.js">')
+  bench.model.reply(broken, WHOLE.replace(/<script.*script>/s, ''))
+  const site: ShownSite = await bench.post('/api/sites', { name: 'Riverbend', goal: 'Sell.' })
+  expect(lastRequest(bench)).toMatch(/could not be used: external <script src> is not allowed\.$/)
+  expect(live(bench, site)[2]).toEqual({ path: 'app.js', content: '' })
+})
+
 test('what fails changes nothing', async () => {
   await using bench = await start()
   const path = `/api/sites/${(await buildSite(bench, { 'assets/a.svg': '<svg/>' })).id}`
