@@ -61,6 +61,8 @@ export interface Crypt {
  * fails with a plain sentence.
  */
 export interface Bridge {
+  /** False where there is no screen to look at, such as on a server. */
+  hasScreen?: boolean
   /** One picture per display. */
   captureScreen(): Promise<ScreenImage[]>
   clipboardRead(): Promise<string> | string

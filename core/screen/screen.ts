@@ -28,6 +28,11 @@ export class Screen {
     this.app = app
   }
 
+  /** Nobody is asked to allow a look at what is not there. */
+  assertScreen(): void {
+    if (this.app.bridge.hasScreen === false) throw new Error('Screen capture needs the desktop app.')
+  }
+
   /** A picture of every display, as the person's other programs fill it. */
   capture(stop?: AbortSignal): Promise<ScreenImage[]> {
     return this.behindWindows(() => this.#capture(), { stop })

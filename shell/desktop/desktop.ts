@@ -166,6 +166,8 @@ export interface Desktop extends EventEmitter<DesktopEvents> {
   /** The pages of the embedded browser. */
   webViews?: WebViews
   displays(): Promise<Display[]>
+  /** Whether there is a way to see what the displays show. */
+  hasScreen: boolean
   captureDisplays(): Promise<DisplayPicture[]>
   /**
    * Binds a key combination such as "CommandOrControl+Shift+Space" everywhere. False when it is taken, also

@@ -23,6 +23,7 @@ export function createBridge(shell: Shell): Bridge {
       renderPage: (url, options) => renderPage(desktop, url, options),
       printPdf: (html, options) => printPdf(desktop, html, options),
     }),
+    hasScreen: desktop.hasScreen,
     captureScreen: () => captureScreen(desktop),
     // Elsewhere only the display is known that the window is on.
     ...(desktop.hidesWindows && { displays: () => desktop.displays() }),

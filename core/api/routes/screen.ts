@@ -20,6 +20,7 @@ export function registerScreenRoutes({ host }: Routes, app: App): void {
     '/api/screen/capture',
     { private: is.flag, chatId: is.orNull(is.text) },
     async ({ body, who }) => {
+      app.screen.assertScreen()
       const via = 'the Capture screen button'
       const ctx = { chatId: null, agentName: 'Capture screen', via, owner: who?.user }
       const asks = approvals.needed(CAPTURE.tool, CAPTURE.risk, ctx)

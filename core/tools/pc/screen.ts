@@ -12,6 +12,7 @@ export const screenshotTool: Tool = {
   description: "Take a screenshot of the user's screen(s) so you can see what is on screen.",
   label: () => 'Screenshot the screen',
   summary: () => 'Capture the screen and send the image to the model',
+  mustBePossible: async (_, { app }) => app.screen.assertScreen(),
 
   async run(_, { app, signal }) {
     await typingEnds(app.screen, signal)

@@ -18,7 +18,7 @@ export async function captureDisplays(server?: XServer): Promise<DisplayPicture[
   }
 }
 
-function wayOfCapturing(server?: XServer) {
+export function wayOfCapturing(server?: XServer) {
   if (IS_WIN) return captureWindowsDisplays
   if (IS_MAC) return captureMacDisplays
   // An X server beside Wayland knows where the displays lie, but sees only its own windows.

@@ -24,6 +24,11 @@ test('a capture waits for the person, and is not for members', async () => {
   await refused
   expect(await readdir(bench.app.store.filesDir)).toEqual([])
 
+  // Where there is no screen, nobody is asked.
+  bench.bridge.hasScreen = false
+  await expect(capture(bench)).rejects.toThrow('Screen capture needs the desktop app.')
+  expect(bench.app.approvals.list()).toEqual([])
+
   await using organisation = await members(bench)
   for (const route of ['capture', 'understand'])
     await expect(organisation.ann.post(`/api/screen/${route}`)).rejects.toThrow('only available on the host')
