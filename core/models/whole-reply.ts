@@ -3,7 +3,7 @@ import type { CompletionResult, Shortfall } from '../../common/models/models.ts'
 import { cutEnd, oneLine } from '../../common/text.ts'
 import { isExcuse, isRefusal, LONGEST_EXCUSE } from './excuse.ts'
 
-const REASONS: Record<Shortfall, string> = {
+export const REASONS: Record<Shortfall, string> = {
   length: 'The reply was cut off at its length limit.',
   money: 'The reply was cut off, since the account has no money for a longer one.',
   filter: 'A filter held the reply back.',

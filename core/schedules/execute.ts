@@ -117,7 +117,7 @@ const answered: Step = async ({ app, ending }, { prompt }, { chatId, messageId }
     const at = messages.findIndex(({ id }) => id === messageId)
     if (at < 0) throw new Error('Its message was deleted before the answer was there.')
     const answer = messages.slice(at + 1).find(isAnswer)
-    if (answer?.status === 'done') return outcomeOf(answer.parts, prompt)
+    if (answer?.status === 'done') return outcomeOf(answer, prompt)
     if (answer) throw new Error(answer.error || 'The answer was stopped.')
     idleLooks = app.chats.isBusy(chatId!) || app.restarting ? 0 : idleLooks + 1
     await sleep(LOOK_EVERY, ending.signal)
@@ -133,7 +133,7 @@ const reported: Step = async ({ app, ending }, record, run) => {
     await app.agents.wait([agent.id], DAY, signal)
   signal.throwIfAborted()
   const agent = find()
-  const outcome = agent?.status === 'done' ? outcomeOf(agent.parts, prompt) : {}
+  const outcome = agent?.status === 'done' ? outcomeOf(agent, prompt) : {}
   const report = truncate(
     (agent && app.agents.answerOf(agent)) || agent?.error || '(no report)',
     REPORT_LENGTH,

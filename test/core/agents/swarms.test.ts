@@ -366,6 +366,8 @@ test('whoever writes no result is asked once more in the same conversation, and 
     'Task 7': [closed, closed],
     'Task 8': ['Een ogenblik, ik zoek het op:', 'Report 8'],
     'Task 9': ['We welcome:', { status: 400, message: 'Broken' }],
+    'Task 10': ['And still the water calls…', 'And still the water calls…'],
+    'Task 11': ['Een ogenblik…', 'Ik zoek het op:'],
     merge: ['Which country do you live in?', '```markdown\n## Answer\nTea.\n```'],
   }
   bench.model.answer = (call) => {
@@ -373,8 +375,8 @@ test('whoever writes no result is asked once more in the same conversation, and 
     return replies[isMerge(call) ? 'merge' : taskOf(call)][heard.length]
   }
   const { id: chatId } = await bench.post('/api/chats')
-  await startSwarm(bench, numbered(9), { chatId })
-  expect(await swarmNote(bench)).toMatch(/8 of 9 agents finished.*\n\n## Answer\nTea\.$/s)
+  await startSwarm(bench, numbered(11), { chatId })
+  expect(await swarmNote(bench)).toMatch(/9 of 11 agents finished.*\n\n## Answer\nTea\.$/s)
   const agents = await allAgents(bench)
   expect(agents.map(({ result, error }) => result ?? error)).toEqual([
     'Report 1',
@@ -386,6 +388,8 @@ test('whoever writes no result is asked once more in the same conversation, and 
     `The model brought no result: "${closed}"`,
     'Report 8',
     'We welcome:',
+    'And still the water calls…',
+    'The model brought no result: "Ik zoek het op:"',
     '## Answer\nTea.',
   ])
   expect(bench.model.calls.filter(isMerge).map(tailOf).at(-1)).toEqual([

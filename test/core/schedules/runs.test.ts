@@ -215,6 +215,8 @@ test('a run is undone where its model says so; a step that failed is a remark on
     ])
   }
   expect(await outcomeOf('chat', [], ' ')).toEqual(['The model sent no text.', undefined])
+  const stump = { text: 'Rain in', finish: 'length' }
+  expect(await outcomeOf('chat', [], stump)).toEqual(['done', 'The reply was cut off at its length limit.'])
   expect(bench.bridge.notices).toContainEqual(
     expect.objectContaining({ body: `Scheduled task ran.\n${isOff}` }),
   )
