@@ -1,4 +1,4 @@
-import { BLANK_PAGE, type BrowserState, MAX_TRACE_ENTRIES, type TraceEntry } from '../../common/browser.ts'
+import { type BrowserState, MAX_TRACE_ENTRIES, type TraceEntry } from '../../common/browser.ts'
 import { errorText } from '../../common/errors.ts'
 import { api, post } from '../api/client.ts'
 import { shell } from '../api/shell.ts'
@@ -35,8 +35,6 @@ interface BrowserSlice {
   browserStartView: boolean
   /** Since the last question the panel has opened by itself, was offered, or was closed. */
   browserOffered: boolean
-  /** The panel has opened for an answer, and the person goes on where they are. */
-  isBrowserForAnswer: boolean
   /** What happened in the tabs that the panel has shown, by the tab's id. */
   browserTimelines: Record<string, Timeline | undefined>
   refreshBrowser(): Promise<void>
@@ -81,7 +79,7 @@ function showBrowser(set: SetState, get: GetState, isNeeded = false): void {
   set({ browserOffered: true })
   const open = () => {
     // A chat that opens the panel means its page. Whoever has it open may be at the start view.
-    set({ browserStartView: false, isBrowserForAnswer: true })
+    set({ browserStartView: false })
     setUi({ right: 'browser' })
   }
   if (!isWritingElsewhere()) open()
@@ -133,7 +131,6 @@ export const browser: Slice<BrowserSlice> = (set, get) => {
     browser: NO_TABS,
     browserStartView: false,
     browserOffered: false,
-    isBrowserForAnswer: false,
     browserTimelines: {},
 
     refreshBrowser: async () => void (await ask('state').catch(() => {})),
@@ -160,8 +157,6 @@ export const browser: Slice<BrowserSlice> = (set, get) => {
       await ask('open', { url, identity })
       set({ browserStartView: false })
       get().setUi({ right: 'browser' })
-      // An empty tab waits for its address.
-      if (url !== BLANK_PAGE) shell()?.setBrowserKeyboard?.(true)
     },
 
     navigateBrowser(url) {
@@ -169,13 +164,12 @@ export const browser: Slice<BrowserSlice> = (set, get) => {
       setUi({ right: 'browser' })
       const action = browser.tabs.length ? 'navigate' : 'new'
       commandBrowser({ action, url }).catch((error) => toast(errorText(error), 'bad'))
-      shell()?.setBrowserKeyboard?.(true)
     },
 
     setTakenOver: (tabId, takenOver) =>
       post(`/api/browser/${takenOver ? 'takeover' : 'handover'}`, { tabId }),
 
-    noteBrowserClosed: () => set({ browserOffered: true, isBrowserForAnswer: false }),
+    noteBrowserClosed: () => set({ browserOffered: true }),
 
     noteBrowserUse() {
       if (Date.now() - noted < USE_NOTED) return

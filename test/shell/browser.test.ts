@@ -110,6 +110,17 @@ test('the page fills its place in the panel, and keys go where the person last c
   expect(await screen.windows()).toBe(1)
 })
 
+test('neither a panel that opens nor "Reload" gives the keyboard to a page', async () => {
+  const clickOn = async (name: string) => click(...(await cornerOf(`[aria-label="${name}"]`, 'left, top')))
+  await clickOn('Message')
+  await press('ctrl+a', 'Delete')
+  for (const name of ['Hide browser', 'Show browser']) await clickOn(name)
+  await expect.poll(pageIsSeen).toBe(true)
+  await clickOn('Reload page')
+  await press('h', 'i')
+  await expect.poll(() => inInterface('composer.value')).toBe('hi')
+})
+
 test('whoever drops words of the page on the message writes on there', async () => {
   await click(...(await cornerOf('.browser-page', 'right - 20, top + 20')))
   await expect.poll(() => shell.browser!.tab().view?.hasKeyboard()).toBe(true)

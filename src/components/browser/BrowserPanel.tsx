@@ -2,12 +2,11 @@ import { type KeyboardEvent, useEffect } from 'react'
 import { shell } from '../../api/shell.ts'
 import { ELEMENT_IDS } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
-import { messageBox } from '../widgets/focus-message-box.ts'
 import { pressedCombo } from '../widgets/key-combos.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { BrowserReplayTimeline } from './BrowserReplayTimeline.tsx'
 import { EmbeddedPage } from './EmbeddedPage.tsx'
-import { enterPage, followPresses } from './keyboard.ts'
+import { followPresses } from './keyboard.ts'
 import { PagePicture } from './PagePicture.tsx'
 import { StartView } from './StartView.tsx'
 import { TabStrip } from './TabStrip.tsx'
@@ -25,12 +24,6 @@ export function BrowserPanel() {
     return noteBrowserClosed
   }, [])
   useEffect(followPresses, [])
-  useEffect(() => {
-    const { browser, browserStartView, isBrowserForAnswer } = useAppStore.getState()
-    // Whoever opens the panel goes on in its page, but for a message that is half written.
-    const isMeant = browser.active && !browserStartView && !isBrowserForAnswer
-    if (isMeant && !messageBox()?.value) enterPage()
-  }, [])
   const { noteBrowserUse, commandBrowser } = useAppStore.getState()
 
   function press(event: KeyboardEvent): void {

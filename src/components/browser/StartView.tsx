@@ -66,7 +66,11 @@ function OpenBrowser() {
   useEffect(() => void readIdentities().then(setIdentities), [])
 
   const open = () =>
-    run('open', () => useAppStore.getState().openBrowser(address.trim() || BLANK_PAGE, chosen.id))
+    run('open', async () => {
+      await useAppStore.getState().openBrowser(address.trim() || BLANK_PAGE, chosen.id)
+      // An empty tab waits for its address.
+      if (address.trim()) enterPage()
+    })
   async function choose(savedId: string) {
     setEdited(undefined)
     setIdentities(await readIdentities())
@@ -133,10 +137,7 @@ function Session({ tab: { id, title, url, identity, owner } }: { tab: TabState }
       <ActionButton
         size="sm"
         aria-label={`Open session ${name}`}
-        onClick={() => {
-          toastFailure(commandBrowser({ action: 'switch', tabId: id }))
-          enterPage()
-        }}
+        onClick={() => toastFailure(commandBrowser({ action: 'switch', tabId: id }))}
       >
         Open
       </ActionButton>

@@ -7,6 +7,7 @@ import { IconButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { enterPage } from './keyboard.ts'
 
 export const ADDRESS_HINT = 'Type an address or search, then press Enter'
 
@@ -66,6 +67,7 @@ function AddressBar({ tabId, address }: { tabId?: string; address: string }) {
     if (key === 'Escape') setHeld(undefined)
     if (key !== 'Enter' || nativeEvent.isComposing || !value.trim()) return
     useAppStore.getState().navigateBrowser(value)
+    enterPage()
     setHeld(undefined)
   }
 

@@ -10,19 +10,22 @@ const AROUND_PAGE = '.browser-panel > :is(header, .browser-bar) button'
 
 /**
  * While the panel is open, a press anywhere in the interface takes the keyboard back. As in any browser, the buttons
- * around the page leave it there. Returns what ends it.
+ * around the page leave it there, if it was there. Returns what ends it.
  */
 export function followPresses(): () => void {
+  let wasInPage = false
   const takeBack = () => void shell()?.setBrowserKeyboard?.(false)
-  const events = new AbortController()
-  const { signal } = events
-  addEventListener('pointerdown', takeBack, { capture: true, signal })
-  const leaveThere = ({ detail, target }: MouseEvent) => {
-    const isAround = detail && (target as Element).closest(AROUND_PAGE)
-    // Whoever is writing a message or an address goes on there.
-    if (isAround && !document.activeElement?.matches(':read-write')) enterPage()
+  const press = () => {
+    wasInPage = !!document.activeElement?.matches('[data-foreign-page]')
+    takeBack()
   }
-  addEventListener('click', leaveThere, { capture: true, signal })
+  const leaveThere = ({ detail, target }: MouseEvent) => {
+    if (wasInPage && detail && (target as Element).closest(AROUND_PAGE)) enterPage()
+  }
+  const events = new AbortController()
+  const options = { capture: true, signal: events.signal }
+  addEventListener('pointerdown', press, options)
+  addEventListener('click', leaveThere, options)
   return () => {
     events.abort()
     takeBack()

@@ -23,8 +23,7 @@ const until = <T>(fits: () => T) => vi.waitUntil(fits)
 const articles = (page: Page) =>
   page.$$eval('article', (all) => all.map((article) => article.getAttribute('aria-label')))
 
-const PIXEL =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC'
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC'
 const ANSWER = `**Answer** with a list:\n\n- one\n- two\n\n${'Some more words about it. '.repeat(20)}`
 
 /** A chat with `count` messages, as if the person had had it for months. */
