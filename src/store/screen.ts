@@ -65,6 +65,8 @@ export interface Ui {
   scheduleDate?: string
   /** The panel of the voice conversation shows. The conversation goes on without it. */
   voiceOpen?: boolean
+  /** The board of the open chat shows; it stays open across chats. */
+  canvas?: boolean
 }
 
 interface ScreenSlice {

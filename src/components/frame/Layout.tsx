@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useState } from 'react'
+import { type CSSProperties, useEffect } from 'react'
 import { dialogs } from '../../slots/dialogs.ts'
 import { overlays, places } from '../../slots/window.ts'
 import { isSplitShown } from '../../store/shown-chats.ts'
@@ -16,6 +16,7 @@ import {
   toggleSidebar,
   useAgentsGivingWay,
   useDrawer,
+  useIsChatCovered,
   useIsDrawerOpen,
   useIsSidebarShown,
   usePanel,
@@ -73,22 +74,22 @@ function Sidebar() {
 function Main() {
   const isSplit = useAppStore(isSplitShown)
   return (
-    <main className="frame-sheet" aria-label="Chat" inert={useIsDrawerOpen()}>
+    <main className="frame-sheet" aria-label="Chat" inert={useIsChatCovered()}>
       <GuardedPlace key={isSplit ? 'split' : 'chat'} view={isSplit ? places.split : places.chat} />
     </main>
   )
 }
 
-/** The board of the open chat; it stays open across chats. */
 function Canvas() {
   const chatId = useAppStore((state) => state.chatId)
-  const [canvasOpen, setCanvasOpen] = useState(false)
+  const isOpen = useAppStore((state) => state.ui.canvas)
+  const show = (canvas: boolean) => useAppStore.getState().setUi({ canvas })
   const Board = places.canvas
   if (!chatId || !Board) return null
-  if (canvasOpen)
+  if (isOpen)
     return (
       <Guard retryOn={chatId}>
-        <Board chatId={chatId} onClose={() => setCanvasOpen(false)} />
+        <Board chatId={chatId} onClose={() => show(false)} />
       </Guard>
     )
   return (
@@ -96,7 +97,7 @@ function Canvas() {
       type="button"
       className="frame-canvas-tab"
       aria-label="Open canvas board"
-      onClick={() => setCanvasOpen(true)}
+      onClick={() => show(true)}
     >
       <span>Canvas board</span>
     </button>

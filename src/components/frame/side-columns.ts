@@ -49,6 +49,15 @@ export function useIsDrawerOpen(): boolean {
   return useIsSidebarShown() && isNarrow
 }
 
+/** A narrow window has no room beside the chat: whatever is open lies over it. */
+export function useIsChatCovered(): boolean {
+  const isDrawer = useIsDrawerOpen()
+  const isNarrow = useIsMobile()
+  const isOpen = !!usePanel()
+  const hasBoard = useAppStore(({ ui, chatId }) => !!ui.canvas && !!chatId)
+  return isDrawer || (isNarrow && (isOpen || hasBoard))
+}
+
 /**
  * In a narrow window the chat list is a drawer, which closes when something was chosen in it. It is back in its
  * place when the window is wide again.
