@@ -55,7 +55,9 @@ export function ActivityGroup({ items, live = false, ...place }: ActivityGroupPr
           )}
           <AgentsLink steps={steps} />
         </p>
-        {asking?.approvalId && <ApprovalAnswers id={asking.approvalId} />}
+        {asking?.approvalId && (
+          <ApprovalAnswers key={asking.approvalId} id={asking.approvalId} question={activityText(activity)} />
+        )}
       </div>
       {isOpen && (
         <ul>

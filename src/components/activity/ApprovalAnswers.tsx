@@ -6,8 +6,19 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { useMisclickGuard } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
+/** Whoever has answered the question before by key hears this one first, and then comes to its answers. */
+function goOnHere(question: HTMLElement | null): void {
+  if (document.activeElement?.closest('.activity-line')) question?.focus()
+}
+
+interface ApprovalAnswersProps {
+  id: string
+  /** What is asked, for whoever cannot see it beside the buttons. */
+  question: string
+}
+
 /** Answers a step's question where it stands. The step itself shows what came of it. */
-export function ApprovalAnswers({ id }: { id: string }) {
+export function ApprovalAnswers({ id, question }: ApprovalAnswersProps) {
   const request = useAppStore(({ approvals }) => approvals.find((one) => one.id === id))
   const onClickCapture = useMisclickGuard(id)
   const t = useUiText()
@@ -17,7 +28,16 @@ export function ApprovalAnswers({ id }: { id: string }) {
   }
   const answer = (decision: ApprovalDecision) => toastFailure(answerApproval(id, decision))
   return (
-    <div className="actions" onClickCapture={onClickCapture}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields
+    <div
+      className="actions"
+      role="group"
+      aria-label={question}
+      aria-description={request?.summary}
+      tabIndex={-1}
+      ref={goOnHere}
+      onClickCapture={onClickCapture}
+    >
       <ActionButton size="sm" variant="soft" onClick={() => answer('allow')}>
         {allow}
       </ActionButton>

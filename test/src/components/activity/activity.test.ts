@@ -46,6 +46,29 @@ test('a step asks inside its reply; only what was done counts as done', async ()
   expect(await page.$$('.activity ::-p-aria([name="Allow"])')).toHaveLength(0)
 })
 
+test('a key that is held answers one step, and the next one is heard before its answers', async () => {
+  await using bench = await start()
+  const save = (name: string) => ({
+    name: 'write_file',
+    args: { path: join(bench.dir, name), content: 'Eggs' },
+  })
+  const page = await openWindow(bench)
+  bench.model.reply({ tools: [save('one.txt'), save('two.txt')] }, 'Noted.')
+  await say(page, 'Note: buy eggs')
+  await reads(page, 'Needs your OK: saving one.txt')
+  await page.focus('.activity .actions button')
+  // Without letting go, it repeats.
+  await page.keyboard.down('Enter')
+  await page.waitForSelector('[role=group][aria-label*="saving two.txt"]:focus')
+  for (let times = 0; times < 5; times++) await page.keyboard.down('Enter')
+  await page.focus('.activity .actions button')
+  for (let times = 0; times < 5; times++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await reads(page, 'Needs your OK: saving two.txt')
+  await page.keyboard.press('Enter')
+  await reads(page, 'Changed 2 files')
+})
+
 test('thoughts fold, a running step says how long it has taken', async () => {
   const held = Promise.withResolvers<void>()
   const thought = Promise.withResolvers<void>()
