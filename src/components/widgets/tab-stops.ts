@@ -1,8 +1,5 @@
 const CONTROLS = ':is(a[href], button, input, select, textarea, summary, iframe, [tabindex]):not(:disabled)'
 
-export const isControl = (node: Node): node is HTMLElement =>
-  node instanceof HTMLElement && node.matches(CONTROLS)
-
 /** What can have the focus inside a place, in order. */
 export const controlsIn = (place: Element | null): HTMLElement[] =>
   [...(place?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])].filter((control) => control.checkVisibility())

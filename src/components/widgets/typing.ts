@@ -39,10 +39,8 @@ const STILL_WRITING = 1000
 
 let lastKey = -Infinity
 let lastLetter = -Infinity
-let lastName = ''
 const note = (event: KeyboardEvent) => {
   lastKey = event.timeStamp
-  lastName = event.key
   lastLetter = event.key.length === 1 && isWriting(event) ? lastKey : -Infinity
 }
 globalThis.addEventListener?.('keydown', note, true)
@@ -55,9 +53,6 @@ globalThis.addEventListener?.('pointerdown', notePress, true)
 
 /** Whether the last thing that the person did was a key, and no press of the mouse. */
 export const worksByKey = (): boolean => lastKey > lastPress
-
-/** The person has just left something by the key for it. */
-export const hasJustEscaped = (): boolean => lastName === 'Escape' && sinceKey() !== undefined
 
 /** The person is in the middle of a sentence: a screen reader would drop what it is told now at the next letter. */
 export const isMidSentence = (): boolean => performance.now() - lastLetter < STILL_WRITING

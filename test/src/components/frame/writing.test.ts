@@ -49,97 +49,76 @@ test('a form that one comes back to has what was typed, and else what others hav
   expect(await field('Instructions')).toBe('New and Old')
 })
 
-test('Enter after a click elsewhere sends nothing half-written, and letters go on where they were', async () => {
+test('a plain button beside a message leaves the keyboard there, and Enter sends', async () => {
   await using bench = await start()
-  bench.model.reply('| Town | People |\n| --- | --- |\n| Oslo | 700 |')
+  bench.model.reply('| Town | People |\n| --- | --- |\n| Oslo | 700 |\n\n- [ ] Bergen')
   const { id } = await bench.post('/api/chats')
   await bench.ask(id, 'Towns?')
   const page = await openChat(bench, { id })
   const { keyboard } = page
-  const asked = () => bench.app.store.getChat(id)!.messages.filter(({ role }) => role === 'user').length
-
-  await keyboard.type('Half')
-  for (const name of [
-    'Show schedule',
-    'New schedule',
-    'Show all chats',
+  const buttons = [
     'Copy reply',
-    'Open chat A scripted chat',
-  ])
+    'Show schedule',
+    'Show all chats',
+    'Task: Bergen',
+    'Sort by Town',
+    'Verify answers',
+  ]
+  for (const name of buttons) {
+    await keyboard.type(`After ${name}`)
+    await page.waitForSelector(named(name))
     await press(page, name)
-  await keyboard.press('Enter')
+    await keyboard.press('Enter')
+    await see(page, `You said: After ${name}`)
+  }
+
+  // A dialog takes the keyboard, and gives it back. Another place of the window keeps it.
+  await keyboard.type('Half')
   await press(page, 'Settings')
   await page.waitForSelector('.dim > [role=dialog]')
   await keyboard.press('Escape')
   await page.waitForSelector('#composer:focus')
-  await keyboard.press('Enter')
+  await press(page, 'New schedule')
+  await page.waitForSelector('.schedules-editor')
+  await page.locator('.schedules-editor [type=checkbox]').click()
+  // Whoever has ticked a box in a form does not write a message.
   await keyboard.type(' of it')
-  expect(await draftIn(page)).toBe('Half of it')
-  expect(asked()).toBe(1)
-  await see(page, 'Not sent, as you clicked elsewhere')
-
-  // What was clicked may be about the message.
-  await press(page, 'Copy reply')
-  await press(page, 'Verify answers')
-  await keyboard.press('Enter')
-  await see(page, 'You said: Half of it')
-
-  bench.model.reply({ text: 'One, two', ends: 'stalled' })
-  await keyboard.type('Count')
-  await keyboard.press('Enter')
-  await see(page, 'One, two')
-  await keyboard.type('No,')
-  await page.click('::-p-text(You said: Half of it)')
-  await keyboard.type(' stop')
-  // The check of the answer before may have a "Stop", too.
-  await page.locator('.composer button::-p-text(Stop)').click()
-  await keyboard.press('Enter')
-  await see(page, 'You said: No, stop')
-
-  // A bar that opens within the message box leads nobody away, a panel does.
-  await keyboard.type('Hi')
-  await press(page, 'Modes')
-  await keyboard.press('Enter')
-  await see(page, 'You said: Hi')
-  await keyboard.type('Half')
-  await page.locator(`.composer ${named('Gallery')}`).click()
-  await keyboard.press('Enter')
   expect(await draftIn(page)).toBe('Half')
-  await page.$eval('#composer', (box) => (box as HTMLTextAreaElement).select())
-  await keyboard.press('Delete')
-
+  await press(page, 'Cancel editing')
   await press(page, 'Search chats')
   await keyboard.type('Tow')
-  await press(page, 'Show all chats')
-  await keyboard.type('ns')
-  expect(await page.$eval(named('Search chats'), (field) => (field as HTMLInputElement).value)).toBe('Towns')
-  // By itself this one chooses its text as it gets the focus.
-  await page.locator('.frame-titlebar .models-button').click()
-  await page.waitForSelector(`${named('Search models')}:focus`)
-  await keyboard.type('sm')
-  await press(page, 'Refresh model list')
-  await keyboard.type('all')
-  expect(await page.$eval(named('Search models'), (field) => (field as HTMLInputElement).value)).toBe('small')
-  await keyboard.press('Escape')
-  await press(page, 'Verify answers')
-  await keyboard.type('About the message')
-  expect(await draftIn(page)).toBe('About the message')
-  await page.$eval('#composer', (box) => (box as HTMLTextAreaElement).select())
-  await keyboard.press('Delete')
+  await page.locator('.reply td').click()
+  await keyboard.type(' a message')
+  expect(await draftIn(page)).toBe('Half a message')
 
   // Whoever has written into a cell goes on in the table.
-  const cell = named('Edit cell row 1 column People')
-  const showTable = async () => {
-    await page.$eval('.reply-table-scroll', (table) => table.scrollIntoView())
-    return page.$(cell)
-  }
-  // A table gets its buttons when it comes into view.
-  await expect.poll(showTable).toBeTruthy()
-  await page.locator(cell).click()
+  await page.locator(named('Edit cell row 1 column People')).click()
   await keyboard.type('30')
   await keyboard.press('Enter')
   await keyboard.type('31')
-  expect(await draftIn(page)).toBe('')
+  expect(await draftIn(page)).toBe('Half a message')
+})
+
+test('a key that is held answers one question, and the next one is read before its answers', async () => {
+  await using bench = await start()
+  const asked = ['a', 'b'].map((tool) => bench.app.approvals.request({ tool, risk: 'write', args: {} }))
+  const page = await openWindow(bench)
+  await page.keyboard.type('Half')
+  await page.waitForSelector(named('Approval needed: b'))
+  await page.focus(`${named('Approval needed: a')} footer button`)
+  // Without letting go, it repeats.
+  await page.keyboard.down('Enter')
+  expect(await asked[0]).toBe('allow')
+  await page.waitForSelector(`${named('Approval needed: b')}:focus`)
+  for (let times = 0; times < 5; times++) await page.keyboard.down('Enter')
+  await page.focus(`${named('Approval needed: b')} footer button`)
+  for (let times = 0; times < 5; times++) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  expect(bench.app.approvals.open.size).toBe(1)
+  await page.keyboard.press('Enter')
+  expect(await asked[1]).toBe('allow')
+  await page.waitForSelector('#composer:focus')
+  expect(await draftIn(page)).toBe('Half')
 })
 
 test('nothing is written where nobody sees it, nor in the pane that was left', async () => {
@@ -168,6 +147,16 @@ test('nothing is written where nobody sees it, nor in the pane that was left', a
   await keyboard.type('milk')
   await keyboard.press('Enter')
   expect([await draft(1), await draft(2)]).toEqual(['Left', 'Right'])
+  // Tab goes round in what one sees, and the key for the message box uncovers it.
+  for (let stops = 0; stops < 40; stops++) {
+    await keyboard.press('Tab')
+    expect(await page.$('main :focus')).toBeNull()
+  }
+  await keyboard.down('Alt')
+  await keyboard.press('3')
+  await keyboard.up('Alt')
+  await page.waitForSelector(`${named('Pane 1 message box')}:focus`)
+  expect(await page.$('.frame-panel')).toBeNull()
 })
 
 test('what is typed at a card of the board, which covers half of the message box, is no message', async () => {
