@@ -1,7 +1,7 @@
 /** What the signs and the functions of formulas make of values. */
 import { dayNumber, dayText } from '../../../common/documents.ts'
 import { exactSum } from '../../../common/exact-sum.ts'
-import { DAY } from '../../../common/time.ts'
+import { DAY, HOUR, MINUTE } from '../../../common/time.ts'
 import { callLibrary } from './library-functions.ts'
 
 /** Null is an empty cell. */
@@ -25,6 +25,9 @@ const numbersIn = (terms: Term[]) =>
   )
 const some = (numbers: number[]) => (numbers.length ? numbers : unknown())
 const average = (numbers: number[]) => exactSum(numbers) / some(numbers).length
+
+/** What follows is the rounding of the computer's arithmetic. */
+const precise = (number: number) => Number(number.toPrecision(15))
 
 /** A division by 0 gives no number, nor does what is calculated from it, until an IFERROR takes its place. */
 const hasFailed = (term: Term) => Number.isNaN(term)
@@ -56,10 +59,56 @@ const FUNCTIONS: Record<string, (terms: Term[]) => Value> = {
   MINIFS: ([numbers, ...conditions]) => FUNCTIONS.MIN([numbersWhere(numbers, conditions)]),
   COUNTIF: (conditions) => placesWhere(conditions).length,
   COUNTIFS: (conditions) => placesWhere(conditions).length,
-  VLOOKUP: ([wanted, cells, column, isNear = true]) =>
-    isTrue(isNear)
-      ? (callLibrary('VLOOKUP', [wanted, cells, column, true]) ?? unknown())
-      : lookUp(single(wanted), cells, numberOf(column)),
+  VLOOKUP: ([wanted, cells, column, isNear = true]) => {
+    const { width = 0 } = listOf(cells)
+    const first = listOf(cells).filter((_, i) => i % width === 0)
+    const row = placeIn(first, single(wanted), isTrue(isNear))
+    return resultAt(listOf(cells), row, numberOf(column) - 1, width)
+  },
+  HLOOKUP: ([wanted, cells, row, isNear = true]) => {
+    const { width = 0 } = listOf(cells)
+    const column = placeIn(listOf(cells).slice(0, width), single(wanted), isTrue(isNear))
+    return resultAt(listOf(cells), column < 0 ? column : numberOf(row) - 1, column, width)
+  },
+  LOOKUP: ([wanted, cells, results = cells]) =>
+    resultAt(listOf(results), placeIn(listOf(cells), single(wanted), true), 0, 1),
+  XLOOKUP: ([wanted, cells, results, other, ...more]) => {
+    const place = more.length ? unknown() : placeIn(listOf(cells), single(wanted), false)
+    return place < 0 && other !== undefined ? single(other) : resultAt(listOf(results), place, 0, 1)
+  },
+  MATCH: ([wanted, cells, kind = 1]) => {
+    const place = placeIn(
+      listOf(cells),
+      single(wanted),
+      numberOf(kind) > 0 || (numberOf(kind) < 0 && unknown()),
+    )
+    return place < 0 ? Number.NaN : place + 1
+  },
+  SWITCH: ([wanted, ...others]) => {
+    const at = others.findIndex(
+      (one, i) => i % 2 === 0 && i + 1 < others.length && compare('=', single(wanted), single(one)),
+    )
+    return single(at < 0 ? (others.length % 2 ? others.at(-1)! : Number.NaN) : others[at + 1])
+  },
+  RANK: ([number, list, isRising = false]) => {
+    const numbers = numbersIn([listOf(list)])
+    const own = numberOf(number)
+    const before = numbers.filter((other) => (isTrue(isRising) ? other < own : other > own))
+    return numbers.includes(own) ? before.length + 1 : Number.NaN
+  },
+  'RANK.EQ': (terms) => FUNCTIONS.RANK(terms),
+  MOD: ([number, by]) => {
+    const [own, step] = [numberOf(number), numberOf(by)]
+    return step ? precise(own - step * Math.floor(precise(own / step))) : Number.NaN
+  },
+  FLOOR: ([number, by = 1]) => {
+    const [own, step] = [numberOf(number), numberOf(by)]
+    return own * step < 0 ? unknown() : step && precise(step * Math.floor(precise(own / step)))
+  },
+  TIME: ([hour, minute, second]) =>
+    ((numberOf(hour) * HOUR + numberOf(minute) * MINUTE + numberOf(second) * 1000) / DAY) % 1,
+  DATEVALUE: ([term]) => (ISO_DAY.test(textOf(single(term))) ? dayNumber(textOf(single(term))) : unknown()),
+  CHAR: ([term]) => (numberOf(term) < 128 ? String.fromCharCode(numberOf(term)) : unknown()),
   VALUE: ([term]) => numberOf(term),
   TEXT: ([term, format]) => formatted(numberOf(term), textOf(single(format))),
   TEXTJOIN: ([between, isWithoutEmpty, ...terms]) =>
@@ -72,10 +121,6 @@ const FUNCTIONS: Record<string, (terms: Term[]) => Value> = {
     textOf(single(term))
       .toLowerCase()
       .replace(/(?<!\p{L})\p{L}/gu, (letter) => letter.toUpperCase()),
-  XLOOKUP: ([wanted, cells, results, other = Number.NaN, ...more]) => {
-    const place = more.length ? unknown() : placeOf(single(wanted), cells)
-    return place < 0 ? single(other) : ([results].flat()[place] ?? 0)
-  },
   // LibreOffice writes them so.
   TRUE: () => true,
   FALSE: () => false,
@@ -114,21 +159,26 @@ function numbersWhere(numbers: Term, conditions: Term[]): number[] {
   return placesWhere(conditions).flatMap((place) => (typeof values[place] === 'number' ? values[place] : []))
 }
 
-/** What stands in that column of the first row that begins so. Without one it has failed like a division by 0. */
-function lookUp(wanted: Value, cells: Term, column: number): Value {
-  const { width = 0 } = Array.isArray(cells) ? cells : []
-  if (!(column >= 1 && column <= width)) return unknown()
-  const row = placeOf(wanted, cells, width)
-  return row < 0 ? Number.NaN : ((cells as List)[row + Math.floor(column) - 1] ?? 0)
+const listOf = (term: Term): List => (Array.isArray(term) ? term : unknown())
+
+/**
+ * The place of a value in a list, or of the last one before it; below 0 without one. Whoever looks for the nearest in a list that
+ * is in no order gets another result from each program.
+ */
+function placeIn(list: Value[], wanted: Value, isNear: boolean): number {
+  const hasWildcards = typeof wanted === 'string' && /[*?~]/.test(wanted)
+  if (wanted === null || (hasWildcards && !isNear)) return unknown()
+  const isSame = (value: Value) => typeof value === typeof wanted
+  if (!isNear) return list.findIndex((value) => isSame(value) && compare('=', value, wanted))
+  const isInOrder = list.every((value, i) => isSame(value) && (!i || compare('<=', list[i - 1], value)))
+  return isInOrder ? list.findLastIndex((value) => compare('<=', value, wanted)) : unknown()
 }
 
-/** Of the first cell that says the same, among those so far apart. */
-function placeOf(wanted: Value, cells: Term, step = 1): number {
-  const hasWildcards = typeof wanted === 'string' && /[*?~]/.test(wanted)
-  if (!Array.isArray(cells) || wanted === null || hasWildcards) return unknown()
-  return cells.findIndex(
-    (value, i) => i % step === 0 && typeof value === typeof wanted && compare('=', value, wanted),
-  )
+/** Of a list of cells that are `width` beside each other. What was not found has failed like a division by 0. */
+function resultAt(cells: List, row: number, column: number, width: number): Value {
+  if (row < 0 || column < 0) return Number.NaN
+  const at = row * width + Math.floor(column)
+  return column < width && at < cells.length ? (cells[at] ?? 0) : unknown()
 }
 
 const ISO_DAY = /^\d{4}-\d\d-\d\d$/
@@ -188,7 +238,7 @@ export function combine(sign: string, left: Value, right: Value): Value {
   if (LEVELS[0].includes(sign)) return compare(sign, left, right)
   const [a, b] = [numberOf(left), numberOf(right)]
   if (sign === '+' || sign === '-') return exactSum([a, sign === '+' ? b : -b])
-  if (sign === '*') return Number((a * b).toPrecision(15))
+  if (sign === '*') return precise(a * b)
   return sign === '/' ? (b ? a / b : Number.NaN) : a ** b
 }
 

@@ -307,6 +307,9 @@ test.each([
   ['=TEXTJOIN("-",TRUE,B2:B5)&TEXT(1.005,"0.00")', '800-0-200-0.051.01'],
   ['=VLOOKUP(300,D1:E3,2)&IFERROR(MATCH(7,B2:B5,0),"none")&XLOOKUP(200,D1:D3,E1:E3)', 'midnonemid'],
   ['=SUMPRODUCT(B2:B5,B2:B5)', 680_000.0025],
+  ['=MOD(-7,3)+MOD(0.3,0.1)+FLOOR(0.3,0.1)+TIME(30,0,0)', 2.55],
+  // Each program finds another one where a list is in no order.
+  ['=VLOOKUP(300,B2:C4,1)', UNKNOWN],
   // They change by themselves, or read otherwise in each country.
   ['=TODAY()', UNKNOWN],
   ['=TEXT(A2,"dd.mm.yyyy")', UNKNOWN],
