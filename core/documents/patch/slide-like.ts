@@ -87,7 +87,8 @@ export function putSlideLike(
     start === model.title.start ? [title] : start === model.body.start ? bullets : []
   const shapes = shapesIn(xml).map((shape) => {
     const texts = textsOf(shape)
-    const isKept = model.isDrawn || MARGINS.includes(placeholderType(xml, shape) ?? '')
+    const isText = [model.title, model.body].some(({ start }) => start === shape.start)
+    const isKept = !isText && (model.isDrawn || MARGINS.includes(placeholderType(xml, shape) ?? ''))
     const own = isKept ? xml.slice(shape.start, shape.end) : ''
     return { ...shape, markup: texts.length ? withLines(xml, shape, texts) : own }
   })

@@ -1,5 +1,4 @@
 /** Adds slides to a presentation that somebody else made, and takes some out. */
-import { isTableRow } from '../../../common/markdown.ts'
 import type { Op } from '../edits/operations.ts'
 import { newBullets, newSlideTitle, placeOfSlide, tellNewSlide, tellSlideGone } from '../edits/slide-edits.ts'
 import { refuse } from '../model.ts'
@@ -12,17 +11,14 @@ import { isCaption } from './caption.ts'
 import { attribute, type Element, elementOf, elementsIn, replaced } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 import { modelAmong, OTHER_LAYOUTS, putSlideLike, slideParagraph } from './slide-like.ts'
-import { BODIES, findSlide } from './slides.ts'
+import { BODIES, newTableApart, putTable } from './slide-tables.ts'
+import { findSlide } from './slides.ts'
 
 /** After the nearest one that has a title and a text. Where none has both, a layout shows how they look. */
 export function addSlide(file: OfficePackage, op: Op) {
   const title = newSlideTitle({ title: op.title ?? 'New slide' })
-  const bullets = newBullets(op).filter(Boolean)
+  const { texts: bullets, table } = newTableApart(newBullets(op).filter(Boolean))
   if (op.notes) refuse('a new slide of this file cannot have notes: leave them out.')
-  if (bullets.some((text) => text.split('\n').some(isTableRow)))
-    refuse(
-      'a new slide of this file cannot have a table: write each row as a bullet, such as "Hotel: 600 €".',
-    )
   const main = mainPart(file.parts, 'ppt/presentation.xml')
   const slides = slideParts(file.parts)
   const titles = slides.map((part) => slideLines(file.parts.get(part))[0] ?? 'Slide')
@@ -38,6 +34,7 @@ export function addSlide(file: OfficePackage, op: Op) {
   if (model) putSlideLike(file, part, model, [title, ...bullets])
   else putPlainSlide(file, part, [[title], bullets], layoutFor(file, main, near))
   file.addType(part, officeType('presentationml.slide'))
+  if (table) putTable(file, part, table, bullets.length)
   listSlide(file, main, file.refer(main, 'slide', part), at)
   return tellNewSlide(titles, at, title)
 }

@@ -8,8 +8,15 @@ import { findLine, type Line, placeholderType, withLineText } from './lines.ts'
 import { childOf, childrenOf, type Element, elementOf, elementsIn, replaced } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike, paragraphText, withParagraphText } from './paragraph.ts'
-
-export const BODIES = ['body', 'obj', 'subTitle']
+import {
+  BODIES,
+  bodyIn,
+  newTableApart,
+  putTable,
+  withMoreRows,
+  withoutRow,
+  withRowsAsLines,
+} from './slide-tables.ts'
 
 interface Slide {
   part: string
@@ -76,18 +83,28 @@ export function setSlideTitle(file: OfficePackage, op: Op): string {
   return `slide ${number} title "${isEmpty ? '' : texts[0]}"->"${title}"`
 }
 
-/** Texts that stay keep their place and their look. A new one looks like the one beside it. */
+/** Texts that stay keep their place and their look. A new one looks like the one beside it, and so does a table's row. */
 export function setSlideBullets(file: OfficePackage, op: Op): string {
   const slide = findSlide(file, op)
   const { part, number, texts } = slide
-  const wanted = newBullets(op).flatMap((text) => text.trim() || [])
+  const bullets = newBullets(op).flatMap((text) => text.trim() || [])
+  const hasTable = !elementsIn(slide.xml, elementOf(slide.xml), 'tbl').next().done
+  const { texts: wanted, table } = hasTable
+    ? { texts: withRowsAsLines(bullets), table: undefined }
+    : newTableApart(bullets)
   const { start, end, items } = difference(texts.slice(1), wanted)
   const gone = texts.slice(1 + start, 1 + end).map((_, i) => lineOf(slide, 1 + start + i))
   let xml = items.length > gone.length ? withMore(slide, end, items.slice(gone.length)) : slide.xml
   for (const [i, line] of [...gone.entries()].reverse())
     xml = i < items.length ? withLineText(xml, line, items[i]) : withoutLine(xml, line)
   file.put(part, xml)
-  return `slide ${number} has ${countNoun(wanted.length, 'bullet')}`
+  if (table && !bodyIn(slide.xml)) refuse(`slide ${number} has no place for a table: add a slide for it.`)
+  if (table) putTable(file, part, table, wanted.length)
+  const told = [
+    (wanted.length || !table) && countNoun(wanted.length, hasTable ? 'line' : 'bullet'),
+    table && `a table of ${countNoun(table.rows.length, 'row')}`,
+  ]
+  return `slide ${number} has ${told.filter(Boolean).join(' and ')}`
 }
 
 /** What to exchange in a list, from `start` to `end`, to get another. */
@@ -105,9 +122,9 @@ function difference(old: string[], wanted: string[]): { start: number; end: numb
 function withMore(slide: Slide, end: number, items: string[]): string {
   const { xml, number, texts } = slide
   const hasBullets = texts.length > 1
-  const beside = hasBullets
-    ? lineOf(slide, Math.max(1, end)).paragraph
-    : placeholderParagraphs(xml, BODIES)[0]
+  const line = hasBullets ? lineOf(slide, Math.max(1, end)) : undefined
+  if (line?.cells && items.every((text) => text.includes('\t'))) return withMoreRows(xml, line, items)
+  const beside = line ? line.paragraph : placeholderParagraphs(xml, BODIES)[0]
   if (!beside) refuse(`slide ${number} has no place for more bullets there: add a slide for them.`)
   const added = items.map((text) => paragraphLike(xml, beside, text)).join('')
   if (!hasBullets) return replaced(xml, beside.start, beside.end, added)
@@ -115,8 +132,9 @@ function withMore(slide: Slide, end: number, items: string[]): string {
   return replaced(xml, at, at, added)
 }
 
-function withoutLine(xml: string, { paragraph }: Line): string {
-  if (!paragraph) refuse('a table on that slide would lose a row: change it in an Office program.')
+function withoutLine(xml: string, line: Line): string {
+  const { paragraph } = line
+  if (!paragraph) return withoutRow(xml, line)
   const bodies = [...elementsIn(xml, elementOf(xml), 'txBody')]
   const body = bodies.find(({ start, end }) => start < paragraph.start && end > paragraph.start)
   // A shape without any paragraph is none.

@@ -11,10 +11,27 @@ const SIZES = [20, 18, 16, 14, 12, 10]
 const ROW_HEIGHT = 2 * EMU_PER_POINT
 
 const LINE = `<a:lnB w="9525">${solidFill(INK.accent)}</a:lnB>`
-const HEAD = LINE + solidFill(INK.tint)
-const BODY = `${LINE}<a:noFill/>`
 
-export function slideTable(id: number, table: Table, box: Box): string {
+/** How a table looks: its settings, the colour of its text, and the ground of its cells. */
+const OWN_LOOKS = {
+  settings: '<a:tblPr firstRow="1"/>',
+  color: INK.text,
+  head: LINE + solidFill(INK.tint),
+  body: `${LINE}<a:noFill/>`,
+}
+/** In the colours of the presentation that it stands in, as programs make a new one. */
+export const THEME_LOOKS: Partial<typeof OWN_LOOKS> = {
+  settings:
+    '<a:tblPr firstRow="1" bandRow="1"><a:tableStyleId>{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}</a:tableStyleId></a:tblPr>',
+}
+
+export function slideTable(
+  id: number,
+  table: Table,
+  box: Box,
+  looks: Partial<typeof OWN_LOOKS> = OWN_LOOKS,
+): string {
+  const { settings, color, head = '', body = '' } = looks
   const { rows, hasNames, columns } = tableColumns(table)
   const shares = shareWidth(columns).widths
   const widths = shares.map((share) => Math.round((share * box.width) / sum(shares)))
@@ -28,17 +45,13 @@ export function slideTable(id: number, table: Table, box: Box): string {
     const isName = hasNames && !row
     const cells = columns.map(({ cells, side }) => {
       const text = isName ? withoutBoldMarks(cells[row]) : cells[row]
-      const paragraph = textParagraph(text, { size, bold: isName, color: INK.text, side })
-      return `<a:tc><a:txBody><a:bodyPr/><a:lstStyle/>${paragraph}</a:txBody><a:tcPr anchor="ctr">${isName ? HEAD : BODY}</a:tcPr></a:tc>`
+      const paragraph = textParagraph(text, { size, bold: isName, color, side })
+      return `<a:tc><a:txBody><a:bodyPr/><a:lstStyle/>${paragraph}</a:txBody><a:tcPr anchor="ctr">${isName ? head : body}</a:tcPr></a:tc>`
     })
     return `<a:tr h="${size * ROW_HEIGHT}">${cells.join('')}</a:tr>`
   })
   const grid = widths.map((width) => `<a:gridCol w="${width}"/>`).join('')
-  return frame(
-    id,
-    box,
-    `<a:tbl><a:tblPr firstRow="1"/><a:tblGrid>${grid}</a:tblGrid>${written.join('')}</a:tbl>`,
-  )
+  return frame(id, box, `<a:tbl>${settings}<a:tblGrid>${grid}</a:tblGrid>${written.join('')}</a:tbl>`)
 }
 
 const frame = (id: number, { x, y, width, height }: Box, table: string) =>

@@ -34,10 +34,45 @@ test('slides change their texts, come and go, and the presentation stays valid',
     'ppt/notesSlides/_rels/notesSlide1.xml.rels',
   ])
   expect(await faultsOf(bytes, 'pptx')).toEqual([])
-  const table = ['| Item | Sum |\n|---|---|\n| Gas | 50 |']
-  expect(() => edit(file, 'pptx', { op: 'add_slide', title: 'Costs', bullets: table })).toThrow(
-    'cannot have a table',
+})
+
+test('a table on a slide is written as in a chat: it comes, grows and shrinks', async () => {
+  const table = (...rows: string[]) => ['| Item | Sum |', '|---|---|', ...rows]
+  const slides = [
+    { title: 'Costs', bullets: ['Gas', 'Rent'] },
+    { title: 'Talk', bullets: ['Hi'] },
+  ]
+  const file = buildPptx({ title: 'Talk', slides })
+  const bullets = (index: number, ...bullets: string[]) => ({ op: 'set_slide_bullets', index, bullets })
+  const first = edit(
+    file,
+    'pptx',
+    bullets(0, 'A month:', table('| Gas | **50 €** |', '| Rent | 900 € |').join('\n')),
+    { op: 'add_slide', title: 'Income', bullets: table('| Job | 990 € |') },
   )
+  expect(await faultsOf(first.bytes, 'pptx')).toEqual([])
+  const textsOf = ({ ir }: typeof first) => ir.slides.map(({ bullets }) => bullets)
+  expect(textsOf(first)).toEqual([
+    ['A month:', 'Item\tSum', 'Gas\t50 €', 'Rent\t900 €'],
+    ['Hi'],
+    ['Item\tSum', 'Job\t990 €'],
+  ])
+  const next = edit(
+    first.bytes,
+    'pptx',
+    bullets(
+      0,
+      'A month:',
+      ...table('| Gas | 60 € |', '| Rent | 900 € |', '| Phone | 9 € |', '| Bus | 40 € |'),
+    ),
+    bullets(2, 'Item\tSum'),
+  )
+  expect(await faultsOf(next.bytes, 'pptx')).toEqual([])
+  expect(textsOf(next)).toEqual([
+    ['A month:', 'Item\tSum', 'Gas\t60 €', 'Rent\t900 €', 'Phone\t9 €', 'Bus\t40 €'],
+    ['Hi'],
+    ['Item\tSum'],
+  ])
 })
 
 const shape = (place: string, look: string, ...lines: string[]) =>
