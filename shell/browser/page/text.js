@@ -17,6 +17,9 @@ export function pageText() {
     return !!control && wordsOf(control) === wordsOf(part)
   }
 
+  /** Who took the fields and buttons of the next step or month for those of the shown one would change the wrong thing. */
+  const isWorkedIn = (part) => !!part.querySelector(`:is(${page.CONTROLS}):not(a)`) && !isControlAlone(part)
+
   /** Of the equal parts in a row, those that lie beside the box. */
   function* partsBeside(row, box) {
     const { left, right } = box.getBoundingClientRect()
@@ -34,8 +37,8 @@ export function pageText() {
   }
 
   /**
-   * Slides, months or steps that wait beside the one that shows: nobody can scroll to them. The head of a list can be
-   * as wide as that, too, but goes along with it.
+   * Months or steps that wait beside the one that shows: nobody can scroll to them. The offers of a shop, which are only
+   * read, are no such thing. The head of a list can be as wide as that, too, but goes along with it.
    */
   page.waitingParts = () => {
     // Most boxes, such as the cells of a long table, hold no two things.
@@ -44,7 +47,7 @@ export function pageText() {
     const waiting = new Map()
     for (const box of boxes) {
       if (box.matches('body, html, svg') || !/hidden|clip/.test(flowOf(box))) continue
-      const parts = [...partsBeside(box, box)].filter((part) => !isControlAlone(part))
+      const parts = [...partsBeside(box, box)].filter(isWorkedIn)
       if (parts.length) waiting.set(box, parts)
     }
     if (!waiting.size) return []

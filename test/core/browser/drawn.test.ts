@@ -108,14 +108,19 @@ test('of months side by side the one that shows is read, and the head of a wide 
   await expect.poll(async () => names(await use('snapshot'))).toEqual(['Budget July', ...shown.slice(1)])
 })
 
-test('drawings that wait beside the one that shows keep nobody from reading the page', async () => {
+test('offers that wait beside the shown ones are read, with their links, and drawings too', async () => {
   const drawing = (words: string) =>
     `<svg style="flex: none" width=300 height=30><text y=20>${words}</text></svg>`
+  const offers = ['Boots', 'Hat', 'Coat'].map(
+    (name) =>
+      `<div style="flex: 0 0 300px"><a href="#" onclick="document.title = '${name}'">${name}</a><p>20 % off</div>`,
+  )
   const page = await open(`<div style="overflow: hidden; width: 300px"><div style="display: flex">
-    ${drawing('Sales')}${drawing('Costs')}</div></div><button>Next</button>`)
-  expect(elementsOf(page)).toEqual(['[1] button "Next"'])
-  expect(page).toContain('Sales')
-  expect(page).not.toContain('Costs')
+    ${drawing('Sales')}${drawing('Costs')}</div></div><button>Next</button>
+    <div style="overflow: hidden; width: 300px"><div style="display: flex">${offers.join('')}</div></div>`)
+  expect(elementsOf(page).map((line) => line.split('"')[1])).toEqual(['Next', 'Boots', 'Hat', 'Coat'])
+  for (const word of ['Sales', 'Costs', 'Coat']) expect(page.split('Visible text:')[1]).toContain(word)
+  expect(await use('click', { ref: 4 })).toContain('Page: Coat')
 })
 
 test('a hint that opens under the pressed mouse does not take the click', async () => {
