@@ -56,8 +56,7 @@ export function calculateAnew(
     file.put(part, named)
   }
   const sheets = new Set([...stale.sheets(), ...changed.map(({ sheet }) => sheet)])
-  // Where days count from another year, a result may be one of them.
-  const open = workbook.lateStart ? [] : storeResults(file, workbook, names, sheets)
+  const open = storeResults(file, workbook, names, sheets)
   const now = resultsOf(workbook, readers)
   const own = new Set(changed.map(placeName))
   const told = tellResults({
@@ -110,7 +109,8 @@ function storeResults(
     const { part, name } = workbook.sheets[sheet]
     const withResult = (cell: string, _: string, ref: string) => {
       const { row, col } = rangeOf(ref).from
-      const result = calculator.result(name, row, { column: col, type: 'number' })
+      // Where days count from another year, a result may be one of them.
+      const result = !workbook.lateStart && calculator.result(name, row, { column: col, type: 'number' })
       if (!result) open.push({ sheet, row, col })
       // Where nothing else has a result, a stored 0 is taken for one that is still to come.
       if (!result || (result.value === '0' && !workbook.hasResults)) return cell
