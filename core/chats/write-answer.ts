@@ -6,17 +6,22 @@ import {
   type AssistantMessage,
   type ChatMessage,
   modelOf,
+  type ToolPart,
   type TurnOptions,
 } from '../../common/chats/messages.ts'
 import { citedPassages } from '../../common/knowledge.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
+import { textOf } from '../../common/text.ts'
 import { unlessStopped } from '../../common/time.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
 import { withContext } from '../context/question.ts'
 import { runLoop } from '../loop/loop.ts'
 import { registerSources } from '../loop/sources.ts'
+import { startedIn } from '../loop/started-work.ts'
 import { beginsTurn, ownNote } from '../models/origins.ts'
 import { countMemoryUse } from '../prompts/memories.ts'
 import { questionContext } from '../prompts/prompts.ts'
+import { AUTOMATIC } from '../store/replaced.ts'
 import { chatSink } from './sink.ts'
 import { type ChatTalk, keepAnswer, sayAs, talkOf } from './talk.ts'
 import { tellingUnseen } from './unseen.ts'
@@ -56,6 +61,7 @@ export async function writeAnswer(
     signal,
     sink: tellingUnseen(chatSink(app, chat, answer), talk),
     sources: memory.sources,
+    started: startedSoFar(app, chat, earlier, talk.tools),
     maxSteps: settings.maxSteps,
     reasoningEffort:
       options.reasoningEffort ?? (ref.provider === 'local' ? undefined : settings.reasoningEffort),
@@ -70,6 +76,20 @@ export async function writeAnswer(
   const passages = citedPassages(messageText(answer), library.sources)
   if (registered.length || library.sources.length) answer.sources = [...registered, ...passages]
   keepAnswer(talk, answer, messages.slice(messages.indexOf(asked!) + 1))
+}
+
+/** What was started since the person's last words, by an answer that a restart cut off. */
+function startedSoFar({ agents }: App, chat: Chat, earlier: ChatMessage[], tools: ToolDefinition[]) {
+  const asked = earlier.findLastIndex(
+    ({ role, text }) => role === 'user' && !textOf(text).startsWith(AUTOMATIC),
+  )
+  const steps = earlier
+    .slice(asked + 1)
+    .flatMap((message) => (message.role === 'assistant' ? message.parts : []))
+    .filter((part) => part.type === 'tool')
+  const isAtWork = ({ startedAt }: ToolPart) =>
+    agents.agents.values().some((agent) => agent.parentChatId === chat.id && agent.createdAt >= startedAt)
+  return startedIn(steps, tools, isAtWork)
 }
 
 /** Puts what was looked up for the question into its message. */

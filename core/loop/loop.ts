@@ -35,6 +35,8 @@ export interface LoopOptions extends Talk {
   /** The sources of earlier runs; new ones are added to this very list. */
   sources?: CitationSource[]
   signal: AbortSignal
+  /** By the answer that this one goes on with. */
+  started?: StartedWork
   /** 40 when absent. */
   maxSteps?: number
   reasoningEffort?: ReasoningEffort
@@ -62,7 +64,7 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
   let lastText = ''
   let wrapUp = WRAP_UP
   const repetitionIn = watchForRepetition()
-  const started: StartedWork = new Map()
+  const { started = new Map() } = options
 
   for (let step = 0; step < maxSteps; step++) {
     await options.takeTurn?.()

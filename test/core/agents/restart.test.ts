@@ -148,6 +148,27 @@ test('what an agent brings comes into the chat that ordered it once, through two
   expect(await told(bench)).toHaveLength(1)
 })
 
+test('a model that repeats its order after a kill gets what it had started', async () => {
+  const { dir, model, core } = await mortalCore()
+  const order = { name: 'spawn_agents', args: { swarm_name: 'Pair', agents: ['One', 'Two'] } }
+  model.answer = (call) => (toolsOf(call).includes('spawn_swarm') ? { tools: [order] } : { ends: 'stalled' })
+  const { id: chatId } = await core.post('/api/chats')
+  await core.post(`/api/chats/${chatId}/send`, { text: 'Have two look' })
+  await vi.waitUntil(() => model.calls.length === 3)
+  const saved = () => readFileSync(join(dir, 'chats', `${chatId}.json`), 'utf8')
+  await expect.poll(saved, { timeout: 10_000 }).toContain('spawn_agents')
+  await core.kill()
+
+  await using bench = await start({ dir })
+  bench.model.answer = (call) => {
+    if (!toolsOf(call).includes('spawn_swarm')) return `On ${taskOf(call)}`
+    return tailOf(call).at(-1)!.startsWith('tool:') ? 'Here it is.' : { tools: [order] }
+  }
+  await bench.event('msg.done')
+  expect(bench.app.agents.agents.size).toBe(2)
+  expect(tailOf(bench.model.calls.at(-1)!).at(-1)).toContain('It had started when the app ended.')
+})
+
 test('an answer that is written anew after a kill does not wait for the agents of the old one', async () => {
   const { dir, model, core } = await mortalCore()
   const held = holdAnswers(model)
