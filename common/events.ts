@@ -104,6 +104,8 @@ export interface ServerEvents {
 
   'approval.request': ApprovalRequest
   'approval.resolved': { id: string; decision: 'allow' | 'deny'; owner?: string }
+  /** Something that a model has changed can be taken back, or can no longer. */
+  undo: { id: string; isOpen: boolean; owner?: string }
   'recovery.explained': {
     recovery: RecoveryCard
     agentId?: string

@@ -68,6 +68,8 @@ export interface StatePayload {
   /** The caller's private chats that are still in memory, newest first. */
   privateChats: string[]
   approvals: ApprovalRequest[]
+  /** The ids of the changes that can still be taken back. */
+  undos: string[]
   /** Chats with an answer running now. */
   busy: string[]
   tools: ToolSummary[]

@@ -39,6 +39,7 @@ import type { HeadlessJob } from './headless/jobs.ts'
 import { InlineRuns } from './inline/inline-runs.ts'
 import { KnowledgeBase } from './knowledge/knowledge-base.ts'
 import { Approvals } from './loop/approvals.ts'
+import { Undos } from './loop/undos.ts'
 import { retryDirectMedia } from './media/direct.ts'
 import { MediaJobs } from './media/media-jobs.ts'
 import { MediaRequests } from './media/media-requests.ts'
@@ -110,6 +111,7 @@ declare module '../common/app.ts' {
     usage: UsageLedger
     models: Models
     approvals: Approvals
+    undos: Undos
     mcp: McpManager
     documents: Documents
     chats: ChatManager
@@ -211,6 +213,7 @@ export function addManagers(app: App, extraTools?: ToolDefinition[]): void {
   app.usage = new UsageLedger(app.store, app.events)
   app.models = new Models(app)
   app.approvals = new Approvals(app)
+  app.undos = new Undos(app)
   app.mcp = new McpManager(app)
   app.documents = new Documents(app, { saveUpload, savePrivateUpload })
   app.chats = new ChatManager(app)

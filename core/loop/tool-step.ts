@@ -19,6 +19,7 @@ import { TIME_LIMIT } from './in-time.ts'
 import { isOwnStep, mayBeRepeated, quotable } from './quoted-calls.ts'
 import { extractCandidates } from './sources.ts'
 import { spilledText, spillToolResult } from './spill.ts'
+import { isDownloaded } from './strangers.ts'
 import { readArguments, riskOf } from './tool-arguments.ts'
 
 /** Characters that a step keeps of a text that did not go into a file. */
@@ -158,11 +159,15 @@ async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<En
 
 async function outcomeOf(
   { app, ctx, shown }: Step,
-  { name }: ToolDefinition,
+  tool: ToolDefinition,
   result: ToolResult,
 ): Promise<Ending> {
-  const { text = '', meta, images = [] } = result
-  const uploads = await Promise.all(images.map((image) => app.saveImage(image, `${name}.png`, ctx)))
+  const { text = '', images = [] } = result
+  // Where nobody but the person has had a say, they have it as they wanted it.
+  const undo = result.undo && ctx.strangers && (await app.undos.keep(result.undo, ctx).catch(() => undefined))
+  const isStrangers = isDownloaded(app, tool, shown)
+  const meta = { ...result.meta, ...(undo && { undo }), ...(isStrangers && { isStrangers }) }
+  const uploads = await Promise.all(images.map((image) => app.saveImage(image, `${tool.name}.png`, ctx)))
   const shownOf = await Promise.all(uploads.map(({ id }) => shownPictures(app.store, id)))
   const seen = shownOf.flat()
   const captured = `${seen.length} image(s) captured; they are attached for you to look at.`
@@ -172,8 +177,8 @@ async function outcomeOf(
     text: lines(said, shownOf.some(({ length }) => !length) && UNSEEN_PICTURE),
     images: seen,
     uploads: uploads.map(({ id }) => id),
-    meta,
-    sources: extractCandidates(name, text, shown, meta),
+    ...(Object.keys(meta).length && { meta }),
+    sources: extractCandidates(tool.name, text, shown, meta),
   }
 }
 

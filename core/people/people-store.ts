@@ -92,6 +92,15 @@ export class PeopleStore {
     return { person, text: savedText(person, before, others) }
   }
 
+  /** As profiles were before a change. Those that are `gone` were new. */
+  putBack(before: PersonProfile[], gone: string[]): void {
+    const known = new Map(before.map((person) => [person.id, person]))
+    const others = this.#file.read().filter(({ id }) => !gone.includes(id))
+    this.#file.write(others.map((person) => known.get(person.id) ?? person))
+    for (const { id } of before) this.app.events.emit('people.updated', { id })
+    if (gone.length) this.app.events.emit('people.updated', { id: null })
+  }
+
   /** What is remembered of somebody also stands on their profile. Gives what happened, and to whom. */
   takeMemory({ text, owner }: Pick<MemoryEntry, 'text' | 'owner'>, about: PersonLearned) {
     const { id, fact = text, ...input } = about

@@ -193,6 +193,13 @@ export class Playbooks {
     return true
   }
 
+  /** As a playbook was before a change, or before it was deleted. */
+  putBack(before: PlaybookEntry): void {
+    const all = this.#read()
+    const at = all.findIndex(({ id }) => id === before.id)
+    this.#write(at < 0 ? [before, ...all] : all.with(at, before))
+  }
+
   /** Counts one use of each playbook. */
   touch(ids: string[]): void {
     if (!ids.length) return

@@ -129,7 +129,7 @@ export const artifactTools = ofGroup('artifacts', [
   {
     name: 'delete_artifact',
     risk: 'write',
-    touches: ({ id }, ctx) => shownName(id, ctx),
+    lasts: () => true,
     description: 'Delete a live HTML artifact and its versions.',
     parameters: NEEDS_ID,
     label: ({ id }) => `Delete artifact: ${asText(id)}`,

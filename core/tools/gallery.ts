@@ -2,9 +2,8 @@ import { GALLERY_KINDS, type GalleryItem, type GalleryUse } from '../../common/g
 import { memberIn, type Owned } from '../../common/owners.ts'
 import { plainRows } from '../../common/plain-rows.ts'
 import { numberedSteps } from '../../common/playbooks/playbook.ts'
-import { asText, lines } from '../../common/text.ts'
+import { lines } from '../../common/text.ts'
 import type { Caller, ToolArgs, ToolContext } from '../../common/tools.ts'
-import { isStrangers } from '../loop/strangers.ts'
 import { fields, NEEDS_ID, ofGroup, oneOf, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
 
 export const galleryTools = ofGroup('memory', [
@@ -27,10 +26,7 @@ export const galleryTools = ofGroup('memory', [
   {
     name: 'gallery_save',
     risk: 'read',
-    touches({ id, title, description, steps, instructions, text }, ctx) {
-      const said = [title, description, steps, instructions, text].flat().map(asText).join(' ')
-      return isStrangers(said, ctx) ? '' : titleOf(id, ctx)
-    },
+    lasts: ({ id }, { strangers }) => !!id || !!strangers?.isNew,
     description:
       'Save a playbook, persona or prompt template to the Gallery. For a playbook pass steps; for a persona pass instructions (plus optional model and tools); for a prompt pass text with {{variables}}.',
     parameters: fields([], {
@@ -53,7 +49,14 @@ export const galleryTools = ofGroup('memory', [
       const { id, title, kind, visibility, version } = args.id
         ? gallery.update(optionalText(args.id), data, galleryOpts(ctx))
         : gallery.add(data, galleryOpts(ctx))
-      return `Saved to the Gallery: ${title} [${kind}, ${visibility}, v${version}] (id ${id})`
+      return {
+        text: `Saved to the Gallery: ${title} [${kind}, ${visibility}, v${version}] (id ${id})`,
+        undo: {
+          changed: `Saved "${title}" in the Gallery`,
+          left: () => gallery.get(id, galleryOpts(ctx))?.version,
+          run: () => gallery.remove(id, galleryOpts(ctx)),
+        },
+      }
     },
   },
   {
@@ -72,7 +75,7 @@ export const galleryTools = ofGroup('memory', [
   {
     name: 'gallery_publish',
     risk: 'read',
-    touches: ({ id }, ctx) => titleOf(id, ctx),
+    lasts: () => true,
     description: 'Publish a Gallery item to the organization, or unpublish it back to private.',
     parameters: { ...NEEDS_ID, properties: { ...NEEDS_ID.properties, publish: { type: 'boolean' } } },
     label: (args) => `Gallery: ${publishes(args) ? 'publish' : 'unpublish'} ${args.id ?? ''}`,
@@ -100,7 +103,7 @@ export const galleryTools = ofGroup('memory', [
   {
     name: 'gallery_import',
     risk: 'read',
-    touches: () => '',
+    lasts: () => true,
     description:
       'Import a Gallery item from exported JSON (an item object). Importing the same file twice does not create a duplicate.',
     parameters: fields([], { item: { type: 'object' }, ...textParameters('json') }),

@@ -36,13 +36,15 @@ const linkedDescription = (tool: ToolDefinition) =>
     : tool.description.replace(/this ((Windows |Linux )?PC|Mac)\b/g, 'your PC')
 
 function linkedCopy(tool: ToolDefinition): ToolDefinition {
-  const { name, risk, keepsOrder, parameters, label, summary } = tool
+  const { name, risk, keepsOrder, lasts, parameters, label, summary } = tool
   const properties = { ...(parameters.properties as object), ...(tool === shellTool && LINKED_COMMAND) }
   return {
     name,
     category: 'pc',
     risk,
     keepsOrder,
+    // The way back stays on that PC.
+    lasts: lasts && (() => true),
     remote: true,
     remotePc: true,
     description: `${WHERE} ${linkedDescription(tool)}`,

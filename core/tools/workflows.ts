@@ -16,7 +16,7 @@ const runWorkflow: Tool = {
   name: 'run_workflow',
   work: 'starts',
   risk: 'agents',
-  touches: (args, ctx) => find(args, ctx)?.name,
+  lasts: (args, ctx) => !!find(args, ctx),
   timeoutMs: TIMEOUT_MS,
   description:
     'Run a saved visual pipeline by id or name. Its nodes run in dependency order (agents, swarms, fan-outs, tournaments, judges, approvals and outputs) and the final result is posted in this chat. Returns right away; the run can be watched in the Workflows panel.',

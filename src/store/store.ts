@@ -69,6 +69,7 @@ import { stories } from './stories.ts'
 import { tasks } from './tasks.ts'
 import { tournaments } from './tournaments.ts'
 import { tutor } from './tutor.ts'
+import { undos } from './undos.ts'
 import { verification } from './verification.ts'
 import { voice } from './voice.ts'
 import { webLink } from './web-link.ts'
@@ -91,6 +92,7 @@ const slices = (set: SetState, get: GetState) => ({
   ...composerOptions(set, get),
   ...writing(set, get),
   ...approvals(set, get),
+  ...undos(set, get),
   ...appLinks(set, get),
   ...agents(set, get),
   ...outbox(set, get),

@@ -57,6 +57,7 @@ function statePayload(app: App, who?: WebUser): StatePayload {
       .map(({ id }) => id),
     agents: app.agents.list().filter(scope.agent).map(app.agents.lightAgent),
     approvals: app.approvals.list().filter(scope.approval),
+    undos: app.undos.open(ownerOf(who)),
     busy: app.chats.activeIds().filter(scope.chatId),
     tournaments: (!who?.scoped && app.tournaments?.list().map(tournamentState)) || [],
     focusGroups: (!who?.scoped && app.focusGroups?.list().flatMap((run) => voteState(run) ?? [])) || [],

@@ -20,6 +20,11 @@ export function registerToolRoutes({ open }: Routes, app: App): void {
     return { text: result.text, images: result.images?.length ?? 0 }
   })
 
+  open('POST', '/api/tools/undo', { id: is.required(is.text) }, async ({ body, owner }) => {
+    await app.undos.takeBack(body.id, owner)
+    return { ok: true }
+  })
+
   open(
     'POST',
     '/api/approvals/:id',

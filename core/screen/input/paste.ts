@@ -53,7 +53,7 @@ export async function playAsWritten(
 }
 
 async function paste(text: string, key: string, clipboard: Clipboard, target: Target, play: Play) {
-  const giveBack = (await clipboard.clipboardKeep?.()) ?? (await keepText(clipboard))
+  const giveBack = await keepClipboard(clipboard)
   await clipboard.clipboardWrite(text)
   try {
     await assertInFront(target, NOT_PASTED)
@@ -65,6 +65,10 @@ async function paste(text: string, key: string, clipboard: Clipboard, target: Ta
     if ((await clipboard.clipboardRead()) === text) await giveBack()
   }
 }
+
+/** What it returns puts back all that is copied now. */
+export const keepClipboard = async (clipboard: Clipboard) =>
+  (await clipboard.clipboardKeep?.()) ?? (await keepText(clipboard))
 
 async function keepText({ clipboardRead, clipboardWrite }: Clipboard) {
   const text = await clipboardRead()

@@ -79,7 +79,7 @@ const withItem = (args: ToolArgs): ToolArgs => ({ ...(isRecord(args.item) && arg
 export const manageQueue: Tool = {
   name: 'signup_queue',
   risk: 'read',
-  touches: (args, ctx) => itemOf(withItem(args), ctx)?.site,
+  lasts: (args, ctx) => !!itemOf(withItem(args), ctx),
   description:
     'List, add, update or remove sites in the sign-up queue (sites that need an account). One person sees only their own sites; the host app sees all.',
   parameters: fields([], {
@@ -114,7 +114,7 @@ export const startSignup: Tool = {
   name: 'signup_start',
   risk: 'agents',
   // Its agent types who the person is into a page that may be a stranger's.
-  touches: (args, ctx) => itemOf(args, ctx)?.site,
+  lasts: (args, ctx) => !!itemOf(args, ctx),
   description:
     'Start a sign-up agent for a queued site. The agent fills in the registration in the browser while the person watches, and stops for approval before anything is submitted.',
   parameters: fields([], textParameters('id', 'signup_id')),

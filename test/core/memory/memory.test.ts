@@ -13,7 +13,9 @@ test('a memory reaches the model only while it is approved', async () => {
   const unnamed = await callTool(bench, 'remember', { text: 'Drinks oolong' })
   expect(unnamed.result).toContain('"fact" is missing')
   const step = await callTool(bench, 'remember', { fact: 'Drinks oolong' })
-  expect(step.result).toBe('Saved as a draft to approve in Memory Center: Drinks oolong.')
+  expect(step.result).toMatch(
+    /^Saved as a draft .*: Drinks oolong\. It holds once the user has pressed "Approve"/,
+  )
   const { memoryId, memoryStatus } = step.meta!.memoryDraft!
   expect(memoryStatus).toBe('draft')
   await bench.event('settings', ({ memory }) => memory[0]?.id === memoryId)
@@ -135,7 +137,7 @@ test('the list is filtered, ordered and exported', async () => {
     '# Memories\n\n## Active\n\n- Metric (global)\n- Oak (project:p1)\n\n## Paused\n\n- Pine (project)',
   )
   expect((await callTool(bench, 'memory_list', { query: 'metric units', status: 'all' })).result).toBe(
-    '- [active/global/pinned] Metric (source: Shelves, used 1)',
+    '- [active/global/pinned] Metric (source: Shelves, used 1)\nNo tool removes one: the user does, in Memory Center.',
   )
   const listed = async (query: string) => (await callTool(bench, 'memory_list', { query })).result
   expect(await listed('all')).toContain('] Oak (')

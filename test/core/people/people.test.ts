@@ -188,7 +188,7 @@ test('a fact goes to whom the model names, and an open one is asked about', asyn
   expect(await remember('Likes tea', 'Tom')).toMatch(
     /^ It is on nobody's profile\. Which Tom: .* Give the id\.$/,
   )
-  expect(await remember('Rose is a colour that the user likes', 'the user')).toBe('')
+  expect(await remember('Rose is a colour that the user likes', 'the user')).toContain('It holds once')
   await remember('Sing', 'Will, Rose, and my brother')
   await remember('Swim', ['Will', 'Rose'])
   await remember('Are vegan', 'the user and Will')
