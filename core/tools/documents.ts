@@ -222,8 +222,7 @@ async function newFilePath({ kind, title, path: given }: ToolArgs, ctx: ToolCont
 async function askForFile(path: string, args: ToolArgs, ctx: ToolContext): Promise<void> {
   const { approvals } = ctx.app
   const [tool, risk] = ['edit_file', 'write'] as const
-  const wasAsked = approvals.needed(args.spec ? 'make_document' : 'edit_document', risk, ctx)
-  if (wasAsked || !approvals.needed(tool, risk, ctx)) return
+  if (ctx.wasAsked || !approvals.needed(tool, risk, ctx)) return
   const summary = `Change ${path}\n${args.ops ? editsInWords(args.ops) : plainRows(args.spec)}`
   const answer = await approvals.request({ tool, risk, args, summary, ctx, signal: ctx.signal })
   if (answer === 'deny') throw new Error(`The user did not allow a change of ${path}. Do not retry it.`)

@@ -116,3 +116,18 @@ test('who lets all edits of documents pass is still asked about a file of this P
   await asked
   expect(textOf(path)).toEqual(['Contract'])
 })
+
+test('whoever trusts the tool when asked about a file of this PC is not asked again about that very edit', async () => {
+  await using bench = await startWithHands([])
+  const path = join(bench.dir, 'Contract.docx')
+  writeFileSync(path, wordFile(['Contract']))
+  const { approvals } = bench.app
+  const asked: string[] = []
+  const ops = [{ op: 'add_paragraph', text: 'Signed' }]
+  const edited = call(bench, 'edit_document', { path, ops })
+  await expect.poll(() => approvals.list()).toHaveLength(1)
+  bench.app.events.listen((type) => type === 'approval.request' && asked.push(type))
+  approvals.resolve(approvals.list()[0].id, 'always')
+  expect(await edited).toContain(`Saved in ${path}`)
+  expect([asked, bench.app.store.settings.alwaysAllow]).toEqual([[], ['edit_document']])
+})
