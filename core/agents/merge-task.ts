@@ -36,7 +36,7 @@ const SECTIONS = `Write one combined result with these sections:
 ## Where they agree — points confirmed by more than one agent (say how many).
 ## Conflicts — where reports disagree, what you concluded and why.
 ## Gaps — what failed, is missing, or needs a follow-up, naming the agent.
-Merge duplicates into one item and credit every agent that found it. Keep the links to the sources beside what they back. Do not invent results no agent reported.`
+Merge duplicates into one item and credit every agent that found it. Keep the links to the sources beside what they back. Do not invent results no agent reported. An agent that declined, asked back or only announced its work brought none: name it under Gaps.`
 
 const REPORTS = '# Reports'
 
