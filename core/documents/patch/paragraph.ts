@@ -180,13 +180,16 @@ const lookOf = (xml: string, run?: Element): string => {
   return look ? xml.slice(look.start, look.end) : ''
 }
 
+/** In half points: letters so small only keep an empty line low. */
+const TINY = /<w:sz(?:Cs)? w:val="[1-8]"\/>/g
+
 /** For a paragraph without any text: it looks as the paragraph's mark does. */
 function withNewRun(xml: string, paragraph: Element, text: string): string {
   const { prefix } = paragraph
   const end = childOf(xml, paragraph, 'endParaRPr')
   const look = end
     ? xml.slice(end.start, end.end).replaceAll('endParaRPr', 'rPr')
-    : lookOf(xml, childOf(xml, paragraph, 'pPr'))
+    : lookOf(xml, childOf(xml, paragraph, 'pPr')).replace(TINY, '')
   return withInside(xml, paragraph, end?.start ?? paragraph.innerEnd, runMarkup(xml, prefix, text, look))
 }
 

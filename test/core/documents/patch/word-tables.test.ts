@@ -184,6 +184,12 @@ test('a form is filled in', () => {
     expect(part('word/document.xml')).toBe(form('Ann'))
     expect(ir.doc.sections[0]).toEqual({ heading: 'Name:\tAnn', paragraphs: ['Day:\t'] })
   }
+  // The letters of an empty cell may be too small to read.
+  const low = form('').replace('<w:p></w:p>', '<w:p><w:pPr><w:rPr><w:sz w:val="4"/></w:rPr></w:pPr></w:p>')
+  const named = { op: 'replace_paragraph', find: 'Name:', text: 'Name: Ann' }
+  expect(edit(zip({ 'word/document.xml': low }), 'docx', named).part('word/document.xml')).toContain(
+    `<w:r><w:rPr></w:rPr><w:t xml:space="preserve">Ann</w:t></w:r>`,
+  )
   const total = zip({
     'word/document.xml': `<w:document xmlns:w="w"><w:body><w:tbl>${row('', '5')}</w:tbl></w:body></w:document>`,
   })
