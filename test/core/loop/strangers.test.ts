@@ -192,6 +192,22 @@ test('a change can be taken back only as long as nobody has gone on with it', as
   expect(app.people.list({})).toMatchObject([{ name: 'Carla', notes: 'Plays chess' }])
 })
 
+test("nobody takes back a colleague's change", async () => {
+  await using bench = await start()
+  await using people = await members(bench)
+  const { ann, bob } = people
+  const { id } = await ann.post('/api/chats')
+  const letter = await ann.upload('letter.txt', PLANTED)
+  bench.model.reply({ tools: [{ name: 'add_task', args: { text: 'Pay' } }] }, 'Done.')
+  const { parts } = await ann.ask(id, 'What does it say?', { attachmentIds: [letter.id] })
+  const undo = parts.find((part) => part.type === 'tool')!.meta!.undo!
+  const open = await Promise.all([ann, bob].map(async (who) => (await who.get('/api/state')).undos))
+  expect(open).toEqual([[undo.id], []])
+  await expect(bob.post('/api/tools/undo', { id: undo.id })).rejects.toThrow('no longer')
+  await ann.post('/api/tools/undo', { id: undo.id })
+  expect((await ann.get('/api/tasks')).tasks).toEqual([])
+})
+
 test('the model learns that the person has undone what it did', async () => {
   await using bench = await start({ tools: READERS })
   const { news } = seed(bench)
