@@ -106,7 +106,7 @@ function tellFormulas(before: DocumentIr, { sheets, emptied }: Draft): string {
   const resultIn = (resultOf: typeof now, { sheet, row, col }: SheetCell) =>
     resultOf(sheets[sheet].name, row, col)?.toString()
   return tellResults({
-    readers: readers.map((place) => ({
+    readers: readers.values().map((place) => ({
       cell: nameOf(place),
       was: resultIn(old, place),
       now: resultIn(now, place),

@@ -55,6 +55,9 @@ export class Calculator {
   /** A subtotal passes over the subtotals among its cells. */
   #isSubtotal = false
   #reads = 0
+  #isTooDeep = false
+  /** Columns that were worked out from their first cell on. */
+  #begun = new Set<string>()
 
   constructor(workbook: Sheets, names: WorkbookNames) {
     this.#workbook = workbook
@@ -62,11 +65,22 @@ export class Calculator {
   }
 
   /** What the cell's formula gives; nothing where that is unknown. The row counts from 0. */
-  result(
+  result(sheet: string, row: number, cell: Pick<StoredCell, 'column' | 'type'>): Result | undefined {
+    const result = this.#resultAt(sheet, row, cell)
+    const column = [sheet, cell.column].join()
+    if (result || !this.#isTooDeep || this.#begun.has(column)) return result
+    // A balance goes on from line to line: from the first on, none of them is deep.
+    this.#begun.add(column)
+    for (const above of this.#cellsOf(sheet).keys()) if (above < row) this.#resultAt(sheet, above, cell)
+    return this.#resultAt(sheet, row, cell)
+  }
+
+  #resultAt(
     sheet: string,
     row: number,
     { column, type }: Pick<StoredCell, 'column' | 'type'>,
   ): Result | undefined {
+    this.#isTooDeep = false
     try {
       const value = this.#valueAt(sheet, row, column)
       if (typeof value === 'boolean') return { type: 'boolean', value: value ? '1' : '0' }
@@ -107,7 +121,11 @@ export class Calculator {
 
   #calculate(formula: string, sheet: string, place: CellPlace): Term {
     // A formula that needs its own result never ends.
-    if (++this.#depth > MAX_DEPTH) unknown()
+    if (++this.#depth > MAX_DEPTH) {
+      this.#depth--
+      this.#isTooDeep = true
+      unknown()
+    }
     const isSubtotal = this.#isSubtotal
     this.#isSubtotal = ONLY_SUBTOTAL.test(formula)
     try {

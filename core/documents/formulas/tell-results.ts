@@ -10,15 +10,16 @@ export interface Result {
   now?: string
 }
 
-const named = (cells: string[]): string => {
-  const more = cells.length - MAX_NAMED
-  return cells.slice(0, MAX_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
-}
-
-/** `readers` are the formulas that read a cell which was emptied, and `open` those that were changed, or depend on a change. */
-export function tellResults({ readers, open }: { readers: Result[]; open: string[] }): string {
-  const others = readers.filter(({ was, now }) => now !== undefined && now !== was)
-  const read = others.map(({ cell, was = '', now }) => `${cell} ${was}->${now}`)
+/**
+ * `readers` are the formulas that read a cell which was emptied, worked out as far as they are told, and `open` those that were
+ * changed, or depend on a change, and have no result.
+ */
+export function tellResults({ readers, open }: { readers: Iterable<Result>; open: string[] }): string {
+  const read: string[] = []
+  for (const { cell, was = '', now } of readers) {
+    if (now !== undefined && now !== was) read.push(`${cell} ${was}->${now}`)
+    if (read.length > MAX_NAMED) break
+  }
   return [
     read.length
       ? `; what was emptied is read by ${named(read)}: see that this is right, or mend it with set_cell`
@@ -28,3 +29,6 @@ export function tellResults({ readers, open }: { readers: Result[]; open: string
       : '',
   ].join('')
 }
+
+const named = (cells: string[]): string =>
+  cells.slice(0, MAX_NAMED).join(', ') + (cells.length > MAX_NAMED ? ' and others' : '')

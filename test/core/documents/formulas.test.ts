@@ -349,4 +349,9 @@ test('an edit tells which sums it changed by emptying a cell, and which results 
     /=B2\*2; C1 cannot be calculated here: the result shows once/,
   )
   expect(applyOps(ir, [set('A3', '600')]).diff).toBe('1 change: A3 500->600')
+  const long = Array.from({ length: 400 }, (_, i) => [i + 1, i ? `=B${i + 1}+A${i + 2}` : '=A2'])
+  const book = validateSpec('xlsx', { sheets: [{ rows: [rows[0], ...long] }] }, 'Cash')
+  expect(applyOps(book, [{ op: 'add_row', row: [401] }]).diff).toBe(
+    '1 change: row 402 added to Sheet1, below "400"',
+  )
 })
