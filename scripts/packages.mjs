@@ -43,6 +43,9 @@ const OUT_OF_DATE = /CERT_(NOT_YET_VALID|HAS_EXPIRED)/
 /** What it prints where a company's network opens and closes again what is encrypted. */
 const READ_BY_NETWORK = /SELF_SIGNED_CERT|UNABLE_TO_GET_ISSUER_CERT|UNABLE_TO_VERIFY_LEAF/
 
+/** Without the name and the password that may stand in it. */
+const PROXY = (process.env.https_proxy || process.env.HTTPS_PROXY)?.replace(/\/\/.*@/, '//')
+
 const RETRIES = ['--fetch-retries=2', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=3000']
 /** By itself npm asks for each package so often, for half an hour where nobody answers. Older ones do not say so. */
 const GIVEN_UP = /attempt 3 failed with E/
@@ -56,8 +59,14 @@ const CHATTER = /^(npm (http|notice|warn)|added \d).*\n?/gim
 /** The Node that the program carries, when it is there. */
 function carriedNode() {
   const path = RUNTIME && join(PACKAGES, RUNTIME)
-  return path && fs.existsSync(path) ? path : undefined
+  if (!path || !fs.existsSync(path)) return
+  // A folder that came by a synced drive or a stick has lost the right to run it.
+  if (!isProgram(path)) tryTo(() => fs.chmodSync(path, 0o755))
+  return path
 }
+
+/** @param {string} path */
+const isProgram = (path) => tryTo(() => fs.accessSync(path, fs.constants.X_OK))
 
 /** The Node for the program: the one that it carries, or else this one. */
 export function ownNode() {
@@ -141,7 +150,7 @@ export function askForRefused() {
 /** Why npm has failed, by what it printed. */
 function reasonOf(/** @type {string} */ output) {
   if (output.includes('ENOSPC') || freeRoom() < HARDLY_ANY_ROOM)
-    return `The disk is full, and the packages need ${ROOM} MB. Make room and start again.`
+    return `The disk that holds ${ROOT} is full, and the packages need ${ROOM} MB. Make room there and start again.`
   if (READ_BY_NETWORK.test(output))
     return 'This network reads encrypted connections, and npm does not know its certificate. Ask whoever runs the network for the file, set NODE_EXTRA_CA_CERTS to its path, and start again.'
   if (OUT_OF_DATE.test(output))
@@ -150,7 +159,7 @@ function reasonOf(/** @type {string} */ output) {
   if (advice) return `${advice} and start again.`
   const errors = output.replace(CHATTER, '').trim()
   if (!errors || NO_NETWORK.test(errors))
-    return "The packages could not be fetched. Check the network, or npm's registry setting, and start again."
+    return `The packages could not be fetched. Check the network${PROXY ? `, the proxy ${PROXY} (if you need none here, unset HTTPS_PROXY)` : ''}, or npm's registry setting, and start again.`
   return `${errors}\nnpm could not install the packages.`
 }
 
@@ -161,14 +170,13 @@ function reasonOf(/** @type {string} */ output) {
 function onRefusal(output) {
   const nothingCame = !ANSWER.test(output)
   const status = /code E(\d{3})\b/.exec(output)?.[1] ?? (nothingCame && /GET (\d{3})/.exec(output)?.[1])
-  const { HTTPS_PROXY, https_proxy = HTTPS_PROXY } = process.env
   if (!status) return
   if (status >= '500') return `npm's registry has trouble at the moment (${status}). Wait a while`
   if (status === '401') return 'npm\'s registry wants you to sign in. Run "npm login"'
   if (status === '407')
     return 'The proxy wants you to sign in. Put your name and password into HTTPS_PROXY (http://name:password@proxy:port)'
   if (status !== '403') return
-  return https_proxy && nothingCame
+  return PROXY && nothingCame
     ? "The proxy in HTTPS_PROXY refuses npm's packages (403). Check that address, or ask whoever runs the proxy,"
     : "npm's registry refuses the packages (403). Ask whoever runs it to allow them,"
 }
@@ -232,7 +240,8 @@ async function runNpm(tools) {
  */
 function spareNode() {
   const carried = carriedNode()
-  const isWhole = carried === process.execPath || fs.existsSync(INSTALLED)
+  // Other package managers put links in its place.
+  const isWhole = !!carried && (fs.realpathSync(carried) === process.execPath || fs.existsSync(INSTALLED))
   // One that lacks a library must not run npm: it says so here, before anything is taken for installed.
   if (!carried || !isWhole || ownNode() !== carried) return [process.execPath, () => {}]
   const folder = join(ROOT, '.cache', 'npm')
@@ -253,10 +262,16 @@ function spareNode() {
  * Windows keeps a program that runs.
  * @param {string} file
  */
-function tryToRemove(file) {
+const tryToRemove = (file) => tryTo(() => fs.rmSync(file, { force: true }))
+
+/** @param {() => void} work */
+function tryTo(work) {
   try {
-    fs.rmSync(file, { force: true })
-  } catch {}
+    work()
+    return true
+  } catch {
+    return false
+  }
 }
 
 const NPM = IS_WIN ? 'npm.cmd' : 'npm'

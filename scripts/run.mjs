@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { showAlert } from './alert.mjs'
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
 
@@ -80,15 +81,13 @@ export async function run(command, args, options) {
 const TITLE = { wait: 'Brennic AI is being set up', fail: 'Brennic AI cannot start' }
 const ICON = join(ROOT, 'build', 'icon.png')
 
-/** @type {import('../shell/desktop/alert.ts').showAlert | undefined} */
-let showAlert
-/** @type {ReturnType<NonNullable<typeof showAlert>>} */
+let isOnScreen = false
+/** @type {ReturnType<typeof showAlert>} */
 let asking
 
 /** From now on, what delays or ends the set-up also appears on the screen, unless a terminal shows it. */
-export async function tellOnScreen() {
-  // Icons start the carried Node. An older one cannot read this file.
-  showAlert = (await import('../shell/desktop/alert.ts').catch(() => undefined))?.showAlert
+export function tellOnScreen() {
+  isOnScreen = true
 }
 
 /** @param {string} text */
@@ -103,7 +102,7 @@ export function say(text) {
 export function askForPatience(text) {
   say(text)
   endPatience()
-  asking = showAlert?.(TITLE.wait, text, ICON, true)
+  if (isOnScreen) asking = showAlert(TITLE.wait, text, ICON, { isNews: true })
 }
 
 export const endPatience = () => void asking?.kill()
@@ -115,6 +114,6 @@ export const endPatience = () => void asking?.kill()
 export function fail(text) {
   say(text)
   endPatience()
-  showAlert?.(TITLE.fail, text, ICON)
+  if (isOnScreen) showAlert(TITLE.fail, text, ICON)
   process.exit(1)
 }

@@ -42,6 +42,11 @@ const TEST_BINDINGS = {
  * @param {{ tests?: boolean, build?: boolean }} [options]
  */
 export async function setUp({ tests = false, build = true } = {}) {
+  // The interface's builder takes them for the beginning of something else.
+  if (/[#?]/.test(ROOT))
+    fail(
+      `The program cannot be set up in ${ROOT}: rename the folder so that its path has no # and no ?, and start again.`,
+    )
   // Among them is a library without which the program's own Node does not run.
   if (tests) await programs(tests)
   await installPackages({ tools: tests || undefined })
@@ -52,7 +57,7 @@ export async function setUp({ tests = false, build = true } = {}) {
 /** For a start: what has changed under a copy that runs waits until that has ended. */
 export async function setUpToStart() {
   if (arePackagesThere() && isInterfaceBuilt()) return programs(false)
-  await tellOnScreen()
+  tellOnScreen()
   // A folder that was never set up is not that of the copy which runs.
   if (isInstalled() && isRunning())
     return say(

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chmodSync,
+  copyFileSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -64,9 +65,16 @@ async function clone(npm: string, system: string = process.arch) {
   return {
     file: (name: string) => join(folder, name),
     read: (name: string) => readFileSync(join(folder, name), 'utf8'),
-    start: (step = `import('./scripts/packages.mjs').then(({ installPackages }) => installPackages())`) => {
-      const env = { ...process.env, PATH: join(pc, 'bin') }
-      const child = spawn(process.execPath, ['--eval', `${pretend}\n${step}`], {
+    start: (
+      step = `import('./scripts/packages.mjs').then(({ installPackages }) => installPackages())`,
+      node = process.execPath,
+    ) => {
+      const env = {
+        ...process.env,
+        https_proxy: 'http://ann:secret@proxy.example:8080',
+        PATH: join(pc, 'bin'),
+      }
+      const child = spawn(node, ['--eval', `${pretend}\n${step}`], {
         cwd: folder,
         env,
         stdio: 'pipe',
@@ -128,14 +136,18 @@ test('a library that the carried Node lacks is named, and once it is there the s
 
 test.each([
   ['npm error Exit handler never called!', 0, 'The packages could not be fetched. Check the network'],
-  ['npm error code EAI_AGAIN', 1, 'The packages could not be fetched. Check the network'],
-  ['npm error code ENOSPC', 1, 'The disk is full'],
+  [
+    'npm error code EAI_AGAIN',
+    1,
+    'fetched. Check the network, the proxy http://proxy.example:8080 (if you need',
+  ],
+  ['npm error code ENOSPC', 1, 'is full, and the packages need'],
   ['npm error code SELF_SIGNED_CERT_IN_CHAIN', 1, 'set NODE_EXTRA_CA_CERTS'],
   ['npm error code CERT_NOT_YET_VALID', 1, "By this PC's clock it is"],
   ['npm http fetch GET tea attempt 3 failed with EAI_AGAIN', undefined, 'The packages could not be fetched'],
   ['npm error code E503', 1, "npm's registry has trouble at the moment (503). Wait a while and start again."],
   ['npm error code E401', 1, 'Run "npm login" and start again.'],
-  ['npm http fetch GET 403 tea\nnpm error code E403', 1, "npm's registry refuses the packages (403)."],
+  ['npm http fetch GET 403 tea\nnpm error code E403', 1, 'The proxy in HTTPS_PROXY refuses'],
   ['npm error Something else', 1, 'npm error Something else\nnpm could not install the packages.'],
 ])('a failure is told in words: %s', async (words, code, told) => {
   const end = code === undefined ? 'setInterval(() => {}, 1000)' : `process.exitCode = ${code}`
@@ -158,7 +170,7 @@ test.each([
     ANEW,
   ],
   ['a part that the registry refuses', 'native', 'npm http fetch GET 403 https://npm.example/native', '', ''],
-  ['files that a full disk has emptied', '', 'npm warn tar ENOSPC', 'The disk is full', ANEW],
+  ['files that a full disk has emptied', '', 'npm warn tar ENOSPC', 'is full, and the packages need', ANEW],
 ])('what npm takes for complete: %s', async (_, lost, words, told, again) => {
   const { start, read, file } = await clone(`${NPM}
     if (fs.existsSync('trouble')) {
@@ -193,6 +205,27 @@ test('a Node of which an earlier set-up has left only a part is installed anew',
   chmodSync(file(`${CARRIED}/bin/node`), 0o755)
   expect(await endOf(start())).toMatchObject({ code: 0 })
   expect(read('npm.log')).toBe('old ci\ncarried ci\n')
+})
+
+test('a folder that came by a synced drive, without links and rights, starts', async () => {
+  const { start, read, file } = await clone(NPM)
+  await endOf(start())
+  chmodSync(file(`${CARRIED}/bin/node`), 0o644)
+  rmSync(file('node_modules/.bin'), { recursive: true })
+  expect(await endOf(start(`import('./scripts/packages.mjs').then(({ ownNode }) => ownNode())`))).toEqual({
+    code: 0,
+    said: '',
+  })
+  expect(read('npm.log')).toBe(ANEW)
+})
+
+test('the Node that runs the set-up is not taken away with the links of another package manager', async () => {
+  const { start, read, file } = await clone(NPM)
+  putFiles(file('.'), { 'node_modules/.store/bin/keep': '' })
+  copyFileSync(process.execPath, file('node_modules/.store/bin/node'))
+  symlinkSync('.store', file(CARRIED))
+  expect(await endOf(start(undefined, file('node_modules/.store/bin/node')))).toMatchObject({ code: 0 })
+  expect(read('npm.log')).toContain('ci')
 })
 
 test('a lock that a killed start has left holds up nothing', async () => {
