@@ -41,8 +41,8 @@ interface Cut {
   pieces?: MarkedPiece[]
 }
 
-/** Neither "*.doc" nor the blanks of a date, "__.__.2027", begin with a marked word. */
-const BEGINS_WORDS = /^["'*_~\x60\p{L}\p{N}\p{Pi}\p{Ps}\p{Sc}\p{Extended_Pictographic}]/u
+/** Neither "*.doc" nor the blanks of a date, "__.__.2027", begin with a marked word. Writers put \0 where a formula stands. */
+const BEGINS_WORDS = /^[\0"'*_~\x60\p{L}\p{N}\p{Pi}\p{Ps}\p{Sc}\p{Extended_Pictographic}]/u
 /** Within a word, as in "Kund*innen", behind a factor, as in "(a)*(b)", or in a path, a sign means itself. */
 const ENDS_WORD = /[\w)\]}\\]/
 

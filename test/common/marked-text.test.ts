@@ -27,7 +27,7 @@ test.each([
   ],
   ['H<sub>2</sub>O, 2 \\* 3', 'H{sub|2}O, 2 * 3'],
   ['这是**重点**内容', '这是{B|重点}内容'],
-  ['*🎉 Party*, *€5*', '{I|🎉 Party}, {I|€5}'],
+  ['*🎉 Party*, *€5*, *\0 is*', '{I|🎉 Party}, {I|€5}, {I|\0 is}'],
 ])('marks are read: %s', (text, expected) => {
   expect(shown(text)).toBe(expected)
 })

@@ -53,16 +53,44 @@ export function putFootnotes(file: OfficePackage, main: string, notes: Notes): v
   const [part] = file.targets(main, 'footnotes')
   const there = part ? file.xml(part) : ''
   const ids = Array.from(there.matchAll(/<w:footnote [^>]*w:id="(\d+)"/g), ([, id]) => Number(id))
-  const { text, written } = withNotes(xml, notes, {
-    looks: looksOf(xml, there),
-    first: Math.max(0, ...ids) + 1,
-  })
-  file.put(main, text)
-  if (part) file.put(part, there.replace(/<\/w:footnotes>\s*$/, `${written.join('')}$&`))
-  else if (written.length) {
-    const own = notesPart(written)
-    file.put(own.name, XML_HEAD + own.xml)
-    file.addType(own.name, own.type)
-    file.refer(main, 'footnotes', own.name)
+  const first = Math.max(0, ...ids) + 1
+  const { text, written } = withNotes(xml, notes, { looks: looksOf(xml, there), first })
+  if (!part || !written.length) {
+    file.put(main, text)
+    if (written.length) addPart(file, main, written)
+    return
+  }
+  const ordered = inOrder(text, there.replace(/(?=<\/w:footnotes>\s*$)/, written.join('')))
+  file.put(main, ordered.text)
+  file.put(part, ordered.notes)
+}
+
+function addPart(file: OfficePackage, main: string, written: string[]): void {
+  const { name, type, xml } = notesPart(written)
+  file.put(name, XML_HEAD + xml)
+  file.addType(name, type)
+  file.refer(main, 'footnotes', name)
+}
+
+const REFERENCE = /(<w:footnoteReference [^>]*w:id=")(\d+)/g
+const LINE = /<w:footnote (?=[^>]*w:type=)[^>]*w:id="(\d+)"/g
+const ANY_NOTE = /(<w:footnote (?![^>]*w:type=)[^>]*w:id=")(\d+)(.*?<\/w:footnote>)/gs
+
+/** Text and notes with ids in the order of the text, as Word gives them: some programs go by the order alone. */
+function inOrder(text: string, notes: string): { text: string; notes: string } {
+  const all = [...notes.matchAll(ANY_NOTE)]
+  // The lines above the notes are some of them.
+  const lines = Array.from(notes.matchAll(LINE), ([, id]) => Number(id))
+  const before = Math.max(0, ...lines)
+  const ids = new Map<string, number>()
+  for (const [, , id] of [...text.matchAll(REFERENCE), ...all])
+    if (!ids.has(id)) ids.set(id, before + ids.size + 1)
+  const sorted = all
+    .map(([, start, id, end]) => ({ id: ids.get(id)!, start, end }))
+    .sort((a, b) => a.id - b.id)
+    .map(({ start, id, end }) => start + id + end)
+  return {
+    text: text.replace(REFERENCE, (_, start, id) => start + ids.get(id)),
+    notes: notes.replace(ANY_NOTE, () => sorted.shift()!),
   }
 }

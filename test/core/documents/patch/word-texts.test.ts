@@ -55,17 +55,17 @@ test('footnotes go into a Word file of somebody else, beside those that it has',
   }
   const once = edit(file, 'docx', first)
   const next = [
-    { op: 'add_paragraph', text: 'It ~~goes~~ comes.[^a]', after: 'It stays' },
+    { op: 'add_paragraph', text: 'It ~~goes~~ comes.[^a]', before: 'It moves' },
     { op: 'add_paragraph', text: '[^a]: Ann' },
   ]
   const { bytes, ir, part } = edit(once.bytes, 'docx', ...next)
   expect(await faultsOf(bytes, 'docx')).toEqual([])
-  expect(ir.doc.sections[0].paragraphs).toEqual(['It moves.', 'It stays.', 'It goes comes.'])
+  expect(ir.doc.sections[0].paragraphs).toEqual(['It goes comes.', 'It moves.', 'It stays.'])
   expect(part('word/document.xml').match(/<w:footnoteReference w:id="\d"\/>/g)).toHaveLength(2)
   const notes = part('word/footnotes.xml').split('<w:footnote ').slice(3)
   expect(notes.map((xml) => xml.replace(/<w:instrText.*?<\/w:instrText>|<[^>]+>|^[^>]*>/g, ''))).toEqual([
-    ' Smith, see his page',
     ' Ann',
+    ' Smith, see his page',
   ])
   const alone = { op: 'add_paragraph', text: '[^2]: Bo' }
   expect(() => edit(file, 'docx', alone)).toThrow('the text names no footnote [^2]')
