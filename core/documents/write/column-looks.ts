@@ -1,7 +1,7 @@
 /**
  * How a column looks, by what its cells show:
  * 1. It is as wide as the longest of them.
- * 2. Its numbers are written alike, with as many decimals as one of them has, and so are its days. A total may have them alone.
+ * 2. Its numbers are written alike, with as many decimals as one of them has. A total may have them alone.
  * 3. A count stands for itself, as does each number where two are multiplied.
  */
 import { givenFormat } from '../given-formats.ts'
@@ -41,7 +41,6 @@ export function looksOf(cells: ShownCell[], header: number): Style[] {
   const alike = isMixed ? [] : numbers.filter(({ numFmt, isCount }) => !numFmt && !isCount)
   const common = others.length ? undefined : money
   const areShares = numbers.length > 0 && numbers.every(isShare)
-  const day = entries.find((cell) => isDate(cell) && givenFormat(cell.numFmt ?? ''))?.numFmt
   const usual = common ?? numbersLook(alike, entries)
   const areAtEnd = sidesOf(cells.slice(header + 1))
   const isAtEnd = areAtEnd.find((side) => side !== undefined)
@@ -49,7 +48,6 @@ export function looksOf(cells: ShownCell[], header: number): Style[] {
     if (row === header) return isDate(cell) ? 'headerDate' : headerLook(cell, isAtEnd)
     const own = ownLook(cell)
     if (row < header) return own ?? numbersLook([cell], cells.slice(0, header))
-    if (own === 'date' && day) return givenFormat(day)!
     if (own) return own === 'plain' && areAtEnd[row - header - 1] ? 'plainAtEnd' : own
     if (cell.isCount) return numbersLook([cell], entries)
     if (cell.isTotal && areShares) return 'percent'

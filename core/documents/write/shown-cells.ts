@@ -2,8 +2,10 @@ import { type Cell, colName, type DocumentSheet } from '../../../common/document
 import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { asWorkbook, knownResults } from '../formulas/known-results.ts'
+import { givenFormat } from '../given-formats.ts'
 import { staleResults } from '../patch/stale-results.ts'
 import { partsOf } from '../rows/sheet-lists.ts'
+import { isDateFormat } from '../shown-number.ts'
 
 const COUNTING =
   /^=(?:(?:ROWS?|COLUMNS?|RANK(?:\.\w+)?|MATCH|LEN|INT|YEAR|MONTH|DAYS?|WEEKDAY|WEEKNUM|ISOWEEKNUM|DATEDIF|NETWORKDAYS|COUNT\w*)\(|ROUND(?:UP|DOWN)?\(.*, *0\)$)/i
@@ -33,15 +35,19 @@ export function cellsAsShown(sheets: DocumentSheet[]): (sheet: DocumentSheet, co
   const resultOf = knownResults(sheets)
   const isCalculated = calculatedCells(sheets)
   const fractions = fractionCells(sheets)
+  const formats = new Set(sheets.flatMap(({ rows }) => rows.flat().map(({ numFmt = '' }) => numFmt)))
+  // All days of a workbook are written alike.
+  const day = [...formats].find((numFmt) => isDateFormat(numFmt) && givenFormat(numFmt)?.includes('yyyy'))
   const parts = new Map(sheets.map((sheet) => [sheet, partsOf({ ...sheet, areasOf: areasOn(sheet.name) })]))
 
   return (sheet, col) =>
     sheet.rows.map((cells, row) => {
       const { name } = sheet
       const cell = cells[col] ?? { v: '' }
-      const { v, f = '' } = cell
+      const { v, f = '', fmt, numFmt } = cell
       return {
         ...cell,
+        ...(fmt === 'date' && !numFmt && { numFmt: day }),
         v: f ? v || resultOf(name, row, col) : v,
         isTotal: parts.get(sheet)?.[row] === 'total',
         isCount: COUNTING.test(f),
