@@ -3,6 +3,7 @@ import { dayNumber, dayText } from '../../../common/documents.ts'
 import { exactSum } from '../../../common/exact-sum.ts'
 import { DAY, HOUR, MINUTE } from '../../../common/time.ts'
 import { callLibrary } from './library-functions.ts'
+import { fitsWildcards, hasWildcards } from './wildcards.ts'
 
 /** Null is an empty cell. */
 export type Value = number | string | boolean | null
@@ -166,9 +167,10 @@ const listOf = (term: Term): List => (Array.isArray(term) ? term : unknown())
  * is in no order gets another result from each program.
  */
 function placeIn(list: Value[], wanted: Value, isNear: boolean): number {
-  const hasWildcards = typeof wanted === 'string' && /[*?~]/.test(wanted)
-  if (wanted === null || (hasWildcards && !isNear)) return unknown()
+  if (wanted === null) return unknown()
   const isSame = (value: Value) => typeof value === typeof wanted
+  if (!isNear && typeof wanted === 'string' && hasWildcards(wanted))
+    return list.findIndex((value) => typeof value === 'string' && fitsWildcards(value, wanted))
   if (!isNear) return list.findIndex((value) => isSame(value) && compare('=', value, wanted))
   const isInOrder = list.every((value, i) => isSame(value) && (!i || compare('<=', list[i - 1], value)))
   return isInOrder ? list.findLastIndex((value) => compare('<=', value, wanted)) : unknown()
@@ -182,19 +184,25 @@ function resultAt(cells: List, row: number, column: number, width: number): Valu
 }
 
 const ISO_DAY = /^\d{4}-\d\d-\d\d$/
-/** With wildcards, or a day of another form, a time or a share, which all count as numbers. */
-const NO_PLAIN_TEXT = /[*?~]|^[-+]?\d[^\p{L}]*$/u
+/** A day of another form, a time or a share, which all count as numbers. */
+const NO_PLAIN_TEXT = /^[-+]?\d[^\p{L}]*$/u
 
-/** "Food", 7, ">100" or "<2026-03-01". */
+/** "Food", "Rent*", 7, ">100" or "<2026-03-01". */
 function criterion(wanted: Value): (value: Value | undefined) => boolean {
   const [, sign = '=', text] = /^(<=|>=|<>|[=<>])?(.*)$/s.exec(String(wanted ?? ''))!
   const number = ISO_DAY.test(text) ? dayNumber(text) : Number(text)
   const isText = Number.isNaN(number)
+  const isPattern = isText && hasWildcards(text)
+  if (isPattern && !['=', '<>'].includes(sign)) unknown()
   if (typeof wanted === 'boolean' || !text || (isText && NO_PLAIN_TEXT.test(text))) unknown()
   const value = isText ? text : number
   // The text "10115" counts as that number, too.
   const isEqual = (cell: Value) =>
-    typeof cell === typeof value ? compare('=', cell, value) : String(cell ?? '') === text
+    isPattern
+      ? typeof cell === 'string' && fitsWildcards(cell, text)
+      : typeof cell === typeof value
+        ? compare('=', cell, value)
+        : String(cell ?? '') === text
   if (sign === '=') return (cell = null) => isEqual(cell)
   if (sign === '<>') return (cell = null) => !isEqual(cell)
   return (cell = null) => typeof cell === typeof value && compare(sign, cell, value)

@@ -308,12 +308,13 @@ test.each([
   ['=VLOOKUP(300,D1:E3,2)&IFERROR(MATCH(7,B2:B5,0),"none")&XLOOKUP(200,D1:D3,E1:E3)', 'midnonemid'],
   ['=SUMPRODUCT(B2:B5,B2:B5)', 680_000.0025],
   ['=MOD(-7,3)+MOD(0.3,0.1)+FLOOR(0.3,0.1)+TIME(30,0,0)', 2.55],
+  ['=SUMIF(E1:E3,"*i?",D1:D3)&COUNTIF(E1:E3,"<>h~*")&MATCH("H*h",E1:E3,0)', '20033'],
   // Each program finds another one where a list is in no order.
   ['=VLOOKUP(300,B2:C4,1)', UNKNOWN],
   // They change by themselves, or read otherwise in each country.
   ['=TODAY()', UNKNOWN],
   ['=TEXT(A2,"dd.mm.yyyy")', UNKNOWN],
-  ['=COUNTIF(A2:A5,"F*")', UNKNOWN],
+  ['=COUNTIF(A2:A5,"01.*")', UNKNOWN],
   // It would go on for hours.
   ['=WORKDAY(A2,1000000000)', UNKNOWN],
   ['=NO.SUCH(A2)', UNKNOWN],
