@@ -1,5 +1,7 @@
 /** The one reader of what models mark in Markdown, for all that is written: files, slides, previews. */
 
+import { codeApart } from './markdown.ts'
+
 /** A stretch of a text, and how a model marked it. */
 export interface MarkedPiece {
   text: string
@@ -117,6 +119,15 @@ function wholePieces(found: string, groups: Record<string, string>): MarkedPiece
   if (note) return [/^\d+$/.test(note) ? { text: note, note, script: 'sup' } : { text: found, note }]
   if (small) return [{ text: small, script: script as 'sub' | 'sup' }]
 }
+
+const NOTE_OR_CODE = /(\x60[^\x60\n]+\x60)|\[\^([\w-]+)\](?:(?<=^\[\^[\w-]+\]):)?/gm
+/** A Markdown text with small marks for its footnotes: what draws it may know none, and leave out what they say. */
+export const withSmallNotes = (text: string): string =>
+  codeApart(text)
+    .map((piece, i) =>
+      i % 2 ? piece : piece.replace(NOTE_OR_CODE, (_, code, name) => code ?? `<sup>${name}</sup>`),
+    )
+    .join('')
 
 /** "[ ]" and "[x]" in a list, a table or a form. */
 const BOX = /(?<!\S)\[([ x])\](?=\s|$)/gi

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { markedPieces, withoutBoldMarks } from '../../common/marked-text.ts'
+import { markedPieces, withoutBoldMarks, withSmallNotes } from '../../common/marked-text.ts'
 
 const SIGNS = { isBold: 'B', isItalic: 'I', isStruck: 'S', isCode: 'C' }
 
@@ -50,4 +50,10 @@ test.each([
 
 test('in a cell only bold words are marked', () => {
   expect(withoutBoldMarks('**Sum** of *a*, _b_ and ***c***')).toBe('Sum of *a*, _b_ and c')
+})
+
+test('footnotes have small marks where Markdown is drawn without them', () => {
+  expect(withSmallNotes('So[^1], `[^a]`.\n[^1]: Ann\n```\n[^1]\n```')).toBe(
+    'So<sup>1</sup>, `[^a]`.\n<sup>1</sup> Ann\n```\n[^1]\n```',
+  )
 })

@@ -2,6 +2,7 @@ import type { Components } from 'react-markdown'
 import { holdsDrawing } from '../../../common/diagrams/diagram-text.ts'
 import { PREVIEW_ROWS } from '../../../common/documents.ts'
 import { codeApart, isTableRow } from '../../../common/markdown.ts'
+import { withSmallNotes } from '../../../common/marked-text.ts'
 import { later } from '../../slots/later.ts'
 import { MarkdownBody } from '../reply/MarkdownBody.tsx'
 
@@ -29,7 +30,7 @@ export const DocText = ({ children }: { children: string }) => (
         <MarkdownBody
           // biome-ignore lint/suspicious/noArrayIndexKey: a piece is its place
           key={i}
-          text={text.trimStart().split('\n').slice(0, PREVIEW_ROWS).join('\n')}
+          text={withSmallNotes(text.trimStart().split('\n').slice(0, PREVIEW_ROWS).join('\n'))}
           ownViews={ON_PAPER}
         />
       ),
