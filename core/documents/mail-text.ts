@@ -58,7 +58,7 @@ export async function mailText(bytes: Uint8Array, level = 0): Promise<string> {
   return `${head.join('\n')}\n\n${texts.filter(Boolean).join('\n\n').trim()}`
 }
 
-/** Pictures that its page shows came with no mail. */
+/** A picture within the page is no file that came along. */
 const isFile = ({ disposition, contentId }: Attachment) => disposition === 'attachment' || !contentId
 
 /** The line breaks of its source mean nothing. */

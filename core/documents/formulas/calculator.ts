@@ -11,6 +11,7 @@ import { CELL } from './formula-grammar.ts'
 import {
   callFunction,
   combine,
+  combineLists,
   LEVELS,
   type List,
   numberOf,
@@ -142,6 +143,10 @@ export class Calculator {
   #evaluate(formula: string, sheet: string): Term {
     const tokens = tokensOf(formula)
     let at = 0
+    /** Within a SUMPRODUCT whole lists are calculated with, line by line. */
+    let products = 0
+    const join = (sign: string, left: Term, right: Term) =>
+      products ? combineLists(sign, left, right) : combine(sign, single(left), single(right))
     const takes = (signs: string[]) => {
       const sign = tokens[at]?.sign
       if (sign && signs.includes(sign)) return tokens[at++].sign
@@ -150,11 +155,12 @@ export class Calculator {
       if (level === LEVELS.length) return signed()
       let left = expression(level + 1)
       for (let sign = takes(LEVELS[level]); sign; sign = takes(LEVELS[level]))
-        left = combine(sign, single(left), single(expression(level + 1)))
+        left = join(sign, left, expression(level + 1))
       return left
     }
     const signed = (): Term => {
       const sign = takes(['-', '+'])
+      if (sign && products) return join(sign, 0, signed())
       if (sign) return sign === '-' ? -numberOf(signed()) : signed()
       let value = term()
       while (takes(['%'])) value = numberOf(value) / 100
@@ -167,12 +173,15 @@ export class Calculator {
       if (token.word) return token.word.toUpperCase() === 'TRUE'
       if (token.from || token.columns) return this.#reference(token, sheet)
       const terms: Term[] = []
+      const isProduct = /^SUMPRODUCT$/i.test(token.call ?? '')
+      if (isProduct) products++
       if (!token.call && token.sign !== '(') unknown()
       if (!takes([')'])) {
         do terms.push(expression())
         while (takes([',']))
         if (!takes([')'])) unknown()
       }
+      if (isProduct) products--
       if (!token.call) return terms.length === 1 ? terms[0] : unknown()
       return callFunction(token.call, terms)
     }

@@ -250,6 +250,17 @@ export function combine(sign: string, left: Value, right: Value): Value {
   return sign === '/' ? (b ? a / b : Number.NaN) : a ** b
 }
 
+/** The same with each value of lists that are equally long, or of one list. */
+export function combineLists(sign: string, left: Term, right: Term): Term {
+  const lists = [left, right].filter((term): term is List => Array.isArray(term) && term.length > 1)
+  if (!lists.length) return combine(sign, single(left), single(right))
+  if (lists.some(({ length }) => length !== lists[0].length)) return unknown()
+  const valueAt = (term: Term, i: number) => (Array.isArray(term) && term.length > 1 ? term[i] : single(term))
+  const values: List = lists[0].map((_, i) => combine(sign, valueAt(left, i), valueAt(right, i)))
+  values.width = lists[0].width
+  return values
+}
+
 /** Any number comes before any text. */
 const KINDS = ['number', 'string', 'boolean']
 

@@ -307,6 +307,8 @@ test.each([
   ['=TEXTJOIN("-",TRUE,B2:B5)&TEXT(1.005,"0.00")', '800-0-200-0.051.01'],
   ['=VLOOKUP(300,D1:E3,2)&IFERROR(MATCH(7,B2:B5,0),"none")&XLOOKUP(200,D1:D3,E1:E3)', 'midnonemid'],
   ['=SUMPRODUCT(B2:B5,B2:B5)', 680_000.0025],
+  ['=SUMPRODUCT((E1:E3="mid")*(D1:D3>100)*D1:D3)+SUMPRODUCT(--(D1:D3<>0),D1:D3)', 900],
+  ['=SUM((D1:D3>100)*D1:D3)', UNKNOWN],
   ['=MOD(-7,3)+MOD(0.3,0.1)+FLOOR(0.3,0.1)+TIME(30,0,0)', 2.55],
   ['=SUMIF(E1:E3,"*i?",D1:D3)&COUNTIF(E1:E3,"<>h~*")&MATCH("H*h",E1:E3,0)', '20033'],
   // Each program finds another one where a list is in no order.
