@@ -1,5 +1,5 @@
 /** The text of one paragraph of a Word document or a slide, and how to change it without touching the rest. */
-import { boldPieces, type MarkedPiece, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
+import { type MarkedPiece, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { FORMULA } from '../../../common/written/formulas.ts'
 import { refuse } from '../model.ts'
 import { SIGNS, withListTab } from '../paragraphs.ts'
@@ -218,11 +218,18 @@ export function paragraphLike(xml: string, model: Element, text: string): string
   return `<${prefix}p>${settings}${runs}</${prefix}p>`
 }
 
-/** What a model marked. Ticks may mean themselves here, and the stars of a formula do. */
-const piecesMarked = (text: string): MarkedPiece[] =>
-  FORMULA.test(text)
-    ? boldPieces(text).map((piece) => ({ ...piece, isItalic: false }))
-    : markedPieces(text).map(asTyped)
+/** What a model marked. Ticks may mean themselves here, and the signs of a formula do. */
+function piecesMarked(text: string): MarkedPiece[] {
+  const formulas: string[] = []
+  const held = text.replaceAll(PLACE, '').replace(new RegExp(FORMULA, 'gu'), (formula) => {
+    formulas.push(formula)
+    return PLACE
+  })
+  return markedPieces(held).map((piece) => {
+    const typed = asTyped(piece)
+    return { ...typed, text: typed.text.replaceAll(PLACE, () => formulas.shift()!) }
+  })
+}
 
 /** A footnote gets its number from the program that shows it. */
 function asTyped(piece: MarkedPiece): MarkedPiece {

@@ -36,6 +36,8 @@ test('a formula is one in a Word file of somebody else, too', async () => {
     const again = { op: 'replace_paragraph', find: 'r2', text: '$r^3$' }
     await expect(change(bytes, again)).rejects.toThrow('a formula stands there already')
   }
+  const marked = await change(before, { op: 'add_paragraph', text: 'Read _this_: $a^*$ and $b^*$' })
+  expect(marked.body).toMatch(/<w:i\/><\/w:rPr><w:t[^>]*>this<.*(<m:sSup>.*){2}/)
   const table = { op: 'add_paragraph', text: '| Shape | Area |\n|---|---|\n| Square | $r^2$ |' }
   expect((await change(before, table)).body).toMatch(/>Square<.*<m:sSup>.*<\/w:tbl>/)
   const template = zip({
