@@ -29,7 +29,7 @@ type Outcomes = Record<string, string>
 
 const FAMILIES = join(import.meta.dirname, 'compare', 'families')
 /** Milliseconds. */
-const PATIENCE = 40_000
+const PATIENCE = 120_000
 const FAILED = 'failed: '
 /** Each takes two programs. */
 const FAMILIES_AT_ONCE = Math.max(1, Math.floor(Math.min(availableParallelism(), 4) / 2))

@@ -13,7 +13,7 @@ import { Outside, type Reply } from './outside.ts'
 
 /** Milliseconds. */
 const START_PATIENCE = 120_000
-const PATIENCE = 30_000
+const PATIENCE = 60_000
 const QUIT_PATIENCE = 10_000
 const LOOK_EVERY = 10
 
