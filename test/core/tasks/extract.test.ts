@@ -35,6 +35,27 @@ test('a to-do is suggested once, and reaches the window', async () => {
   expect(await exchange(bench, 'Again', items({ text: 'call bob about lease renewal' }))).toEqual([])
 })
 
+test('what the answer has arranged comes back as no to-do', async () => {
+  await using bench = await start({ findsTodos: true })
+  const reminder = { title: 'Call the bank', prompt: 'The bank, about the card', kind: 'reminder' }
+  const recurrence = { kind: 'once', at: '2099-01-05T10:00' }
+  bench.model.reply(
+    {
+      tools: [
+        { name: 'schedule_create', args: { ...reminder, recurrence } },
+        { name: 'add_task', args: { text: 'Schulranzen kaufen' } },
+      ],
+    },
+    'Done.',
+  )
+  const found = items({ text: 'call the bank' }, { text: 'Buy candles' })
+  const tasks = await exchange(bench, 'remind me to call the bank, todo: schulranzen kaufen', found)
+  expect(tasks).toMatchObject([{ text: 'Buy candles', sourceQuote: expect.not.stringContaining('Done by') }])
+  expect(asked(bench)[0].body.messages[1].content).toMatch(
+    /\nDone by the assistant: Schedule: Call the bank .*\nDone by the assistant: Add task: Schulranzen kaufen /,
+  )
+})
+
 const twelve = 'abcdefghijkl'.split('').map((letter) => ({ text: letter.repeat(3) }))
 
 test('what the models reply decides how many are asked and what is kept', async () => {
