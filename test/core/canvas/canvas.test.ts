@@ -147,6 +147,27 @@ test('model and person share a board, which outlasts a restart and goes with its
   expect(boardFiles(bench)).toEqual([])
 })
 
+test('what a person has ticked since a model read the card is not written over', async () => {
+  await using bench = await start()
+  const { id, path, add } = await newBoard(bench)
+  const call = async (name: string, args = {}) => (await callTool(bench, name, args, id)).result!
+  const card = await add({ type: 'checklist', body: '- [ ] Van\n- [ ] Boxes' })
+  const write = (body: string) => call('canvas_update_card', { card_id: card.id, body })
+  await call('canvas_list')
+  expect(await write('- [x] Van\n- [ ] Boxes')).toContain('Updated canvas card')
+  // The model knows its own text, and a card that was only moved.
+  await bench.patch(`${path}/cards/${card.id}`, { x: 7 })
+  expect(await write('- [ ] Van\n- [ ] Boxes')).toContain('Updated canvas card')
+
+  const ticked = '- [ ] Van\n- [x] Boxes'
+  await bench.patch(`${path}/cards/${card.id}`, { body: ticked })
+  expect(await write('- [x] Van\n- [ ] Boxes')).toContain(
+    `nothing was written. Make your change in its present text:\n${ticked}`,
+  )
+  expect((await bench.get(path)).cards).toMatchObject([{ body: ticked }])
+  expect(await write('- [x] Van\n- [x] Boxes')).toContain('Updated canvas card')
+})
+
 test('pinned cards reach the model only while the switch is on, and only as many as fit', async () => {
   await using bench = await start()
   const { id, path, add } = await newBoard(bench)
