@@ -112,6 +112,8 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
   const change = (recurrence: object) => bench.post(`/api/schedules/${book.id}`, { recurrence })
   expect(runs(await change({ time: '8 pm' }))).toEqual(['10-13T18:00', '10-27T19:00', '11-10T19:00'])
   expect(runs(await change({ weekdays: [4] }))[0]).toBe('10-08T18:00')
+  const fortnightly = { kind: 'weekly', interval: 2, weekdays: [5], time: '20:00' }
+  expect(runs(await change(fortnightly)).slice(0, 2)).toEqual(['10-09T18:00', '10-23T18:00'])
   await change({ at: '2026-10-13T20:00' })
   expect(runs(await change({ kind: 'weekly', weekdays: [3] })).slice(1)).toEqual([
     '10-14T18:00',
@@ -301,6 +303,7 @@ test('a model may name a reminder by its title, where only one can be meant', as
   await using bench = await start()
   const make = (title: string, at: string) =>
     bench.post('/api/schedules', { ...DAILY, title, recurrence: { kind: 'once', at } })
+  await make('U9', '2099-01-04T16:00')
   const [plumber, tom, lena] = [
     await make('Call the plumber', '2099-01-05T16:00'),
     await make('Lunch with Tom', '2099-01-06T12:00'),
@@ -311,6 +314,7 @@ test('a model may name a reminder by its title, where only one can be meant', as
   expect(await call('update', { id: 'lunch with tom', recurrence })).toContain(
     'Next run: 1/8/2099, 1:00:00 PM',
   )
+  expect(await call('delete', { id: 'u9' })).toContain('Deleted "U9"')
   expect(await call('run_now', { id: 'plumber' })).toBe('Started "Call the plumber" now.')
   expect(await call('delete', { id: 'plumber' })).toContain(`give its id:\n- ${plumber.id} `)
   expect(await call('delete', { id: 'call the plumber' })).toContain(
@@ -372,14 +376,14 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   )
   expect(await call('run_now', { id: 'sch_none' })).toContain('Not found: "sch_none". schedule_list gives')
 
-  const first = { kind: 'once', at: '2026-12-23T17:00' }
+  const first = { type: 'reminder', at: '2026-12-23T17:00' }
   await call('create', { ...DAILY, title: 'Call', timezone: 'Europe/Berlin', recurrence: first })
   for (const at of ['2026-12-24T17:00:00', '2026-12-24T11:00-05:00', utc('2026-12-24T16:00')]) {
     const once = { id: 'Call', recurrence: { kind: 'once', at } }
     expect(await call('update', once)).toBe('Updated "Call". Next run: 12/24/2026, 5:00:00 PM.')
   }
   // "Later, just today" is no end of what comes every day.
-  expect(await call('update', { id, recurrence: first })).toContain('"Water" repeats')
+  expect(await call('update', { id, recurrence: { ...first, type: 'once' } })).toContain('"Water" repeats')
 
   const recurrence = JSON.stringify({ kind: 'weekly', weekdays: 'thursday', time: '17:00' })
   expect(await call('update', { id, recurrence })).toBe(
