@@ -27,7 +27,8 @@ export async function tellChat(manager: AgentManager, agent: LiveAgent): Promise
   const { app } = manager
   const { id, parentChatId } = agent
   const isAwaited = () => app.chats.agentWaits.values().some(({ agentIds }) => agentIds.includes(id))
-  const mustWait = () => isWorking(agent) || app.restarting || app.chats.isBusy(parentChatId!) || isAwaited()
+  const isHeld = () => app.restarting || app.chats.isBusy(parentChatId!) || isAwaited()
+  const mustWait = () => !app.store.closed && (isWorking(agent) || isHeld())
   while (mustWait()) {
     await manager.wait([id], DAY)
     if (mustWait()) await sleep(config.noteWait)
