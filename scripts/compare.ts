@@ -7,7 +7,7 @@
  * that tells others at a glance what somebody did. The versions start once for a family: a use leaves nothing behind
  * that the next would meet, and each says something else to the model.
  */
-import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -77,6 +77,8 @@ process.exit()
 async function compare(name: string, family: Family): Promise<void> {
   const uses = Object.keys(family.uses)
   const [before, after] = await onBoth(family, uses)
+  // Whoever tidies up the temporary files does so at any time.
+  mkdirSync(folder, { recursive: true })
   for (const [version, outcomes] of Object.entries({ before, after }))
     writeFileSync(
       join(folder, `${name}.${version}.txt`),
