@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
 import { gone, named, openWindow, pressText, see } from '../../window.ts'
@@ -19,8 +19,13 @@ test('a hit opens where it lives, and its query is remembered once', async () =>
     await page.keyboard.type(text)
   }
 
+  // The index is read while the person types the first letters.
+  const find = vi.spyOn(bench.app.search, 'find')
+  await search('')
+  await expect.poll(() => find.mock.calls.length).toBe(1)
+
   // The picture scores higher, but chats stand first.
-  await search('harbour')
+  await page.keyboard.type('harbour')
   await page.waitForSelector('[aria-selected=true] mark::-p-text(harbour)')
   expect(await obstacles(page)).toEqual([])
   await page.keyboard.press('Enter')
