@@ -61,10 +61,14 @@ export function patchOffice(
   const diff = runOps(kind, ops, OPERATIONS, patch)
   const { file, book, notes } = patch
   const text = notes.size ? textOf(patch) : patch.text
-  if (book) calculateAnew(file, book, book)
+  const results = book ? calculateAnew(file, book, book) : ''
   if (text) {
     saveText(file, text)
     putFootnotes(file, text.part, notes)
   }
-  return { bytes: file.toBytes(), ir: { ...readOfficeParts(file.parts, kind), title: patch.title }, diff }
+  return {
+    bytes: file.toBytes(),
+    ir: { ...readOfficeParts(file.parts, kind), title: patch.title },
+    diff: diff + results,
+  }
 }
