@@ -93,6 +93,8 @@ export interface Undo {
   changed: string
   /** What the change has left. As soon as it reads otherwise, somebody has gone on with it, and it stays. */
   left(): unknown
+  /** It lies outside of the program, which hears of no change there, and looks only when the way back is taken. */
+  isOutside?: true
   run(): unknown
 }
 

@@ -76,7 +76,7 @@ export class Undos {
     this.#isChecking = false
     const breathe = breather()
     for (const undo of this.#kept.values()) {
-      this.#open(undo, await isAsLeft(undo))
+      if (!undo.isOutside) this.#open(undo, await isAsLeft(undo))
       await breathe()
     }
   }

@@ -137,6 +137,7 @@ export const clipboardWriteTool: Tool = {
       undo: giveBack && {
         changed: `Copied "${cleanLine(text, SHOWN)}"`,
         left: () => bridge.clipboardRead(),
+        isOutside: true,
         run: giveBack,
       },
     }
