@@ -106,6 +106,8 @@ export interface ServerEvents {
   'approval.resolved': { id: string; decision: 'allow' | 'deny'; owner?: string }
   /** Something that a model has changed can be taken back, or can no longer. */
   undo: { id: string; isOpen: boolean; owner?: string }
+  /** What was answered with 202 can be fetched from `/api/replies/<id>`. */
+  reply: { id: string; owner?: string }
   'recovery.explained': {
     recovery: RecoveryCard
     agentId?: string

@@ -11,7 +11,8 @@ import { hideSecrets } from '../system/hide-secrets.ts'
 import { sendArtifactFrame } from './artifact-frame.ts'
 import { json } from './body.ts'
 import { sendInterface } from './interface-files.ts'
-import { errorStatus, reply, send, shutIn } from './reply.ts'
+import { LateReplies } from './late-replies.ts'
+import { errorStatus, send, shutIn } from './reply.ts'
 import { type Method, type RouteEnd, type RouteRecord, type Routes, routeRecord } from './route.ts'
 import { registerAccountRoutes } from './routes/accounts.ts'
 import { registerAgentRoutes } from './routes/agents.ts'
@@ -180,6 +181,7 @@ export function routeTable(app: App): RouteRecord[] {
 
 export function createHandler(app: App): RequestHandler {
   const routes = routeTable(app)
+  const replies = new LateReplies(app)
 
   return async (req, res, url, who) => {
     try {
@@ -191,7 +193,9 @@ export function createHandler(app: App): RequestHandler {
       if (url.pathname === '/api/events') {
         return app.events.attach(res, who?.scoped ? eventFilter(app, who.user) : undefined)
       }
-      await reply(req, res, await callRoute(app, routes, req, url, who))
+      const late = /^\/api\/replies\/([^/]+)$/.exec(url.pathname)
+      if (late) return await replies.fetch(req, res, late[1], who?.user)
+      await replies.answer(req, res, await findWork(app, routes, req, url, who), who?.user)
     } catch (error) {
       if (res.headersSent) res.destroy()
       else send(res, errorStatus(error), { error: hideSecrets(app, errorText(error)) })
@@ -199,7 +203,8 @@ export function createHandler(app: App): RequestHandler {
   }
 }
 
-async function callRoute(app: App, routes: RouteRecord[], req: IncomingMessage, url: URL, who?: WebUser) {
+/** What the request's route has to do, once its body has arrived and fits. */
+async function findWork(app: App, routes: RouteRecord[], req: IncomingMessage, url: URL, who?: WebUser) {
   const found = routes.find((route) => route.method === req.method && route.matcher.test(url.pathname))
   if (!found) throw new StatusError(404, 'no route')
   if ((who?.scoped || app.tenant) && !found.tenant)
@@ -214,7 +219,7 @@ async function callRoute(app: App, routes: RouteRecord[], req: IncomingMessage, 
   const body = req.method === 'GET' || url.pathname === '/api/upload' ? {} : await json(req)
   if (who?.scoped) guard(app, url.pathname, params, body, who)
   checked(found.body, body)
-  return found.handler({ query: url.searchParams, body, params, who, owner: ownerOf(who), req })
+  return () => found.handler({ query: url.searchParams, body, params, who, owner: ownerOf(who), req })
 }
 
 /** Parameters that name something outside the program. */

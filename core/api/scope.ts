@@ -155,7 +155,7 @@ export function eventRules(
     [/^compare\./, byOwner],
     [/^(library|study)\./, byOwner],
     [/^(chat\.(meta|private|deleted)|agent\.(created|removed)|approval\.(request|resolved))$/, byOwner],
-    [/^(folders|chats\.bulk|undo)$/, byOwner],
+    [/^(folders|chats\.bulk|undo|reply)$/, byOwner],
     [/^(chat\.|msg\.|verification\.|bookmark\.updated$|recovery\.)/, byChat],
     [/^file\./, ({ fileId }) => app.store.fileMeta(fileId)?.owner === user],
     [/^agent\./, (payload) => app.agents.get(payload.agentId)?.owner === user],

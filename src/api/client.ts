@@ -1,5 +1,6 @@
 import { StatusError } from '../../common/errors.ts'
 import type { FileMeta } from '../../common/files.ts'
+import { uid } from '../../common/ids.ts'
 import { isRecord } from '../../common/records.ts'
 import { launchToken } from './launch.ts'
 
@@ -20,8 +21,6 @@ interface RequestOptions {
   /** Sent as JSON. */
   body?: unknown
   signal?: AbortSignal
-  /** The request stays open until a person has answered a card or a model has written something. */
-  long?: boolean
 }
 
 /**
@@ -29,7 +28,7 @@ interface RequestOptions {
  * server's own sentence for the person.
  */
 export function api<Reply = any>(url: string, options: RequestOptions = {}): Promise<Reply> {
-  const answer = options.long ? waitInLine(() => request(url, options)) : request(url, options)
+  const answer = request(url, options)
   lastWords?.push(answer)
   return answer
 }
@@ -59,13 +58,25 @@ export async function untilAnswered(sendLastWords: () => void): Promise<void> {
 export const post = <Reply = any>(
   url: string,
   body?: unknown,
-  options: Pick<RequestOptions, 'signal' | 'long'> = {},
+  options: Pick<RequestOptions, 'signal'> = {},
 ) => api<Reply>(url, { method: 'POST', body, ...options })
 
-async function request(url: string, { method = 'GET', body, signal }: RequestOptions) {
+async function request(url: string, options: RequestOptions) {
+  const response = options.method && !isEnding ? await patiently(url, options) : await exchange(url, options)
+  const isJson = response.headers.get('content-type')?.includes('json')
+  const reply = isJson ? await response.json() : await response.text()
+  if (!response.ok) throw refusal(response.status, reply)
+  return reply
+}
+
+async function exchange(url: string, { method = 'GET', body, signal }: RequestOptions, prefer?: string) {
   const response = await fetch(url, {
     method,
-    headers: { ...tokenHeader(), ...(body !== undefined && { 'Content-Type': 'application/json' }) },
+    headers: {
+      ...tokenHeader(),
+      ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      ...(prefer && { Prefer: prefer }),
+    },
     body: body === undefined ? undefined : JSON.stringify(body),
     redirect: 'manual',
     signal,
@@ -76,10 +87,40 @@ async function request(url: string, { method = 'GET', body, signal }: RequestOpt
   })
   // The local API sends nobody elsewhere. A web front end does, to its sign-in page, which would pass for a reply.
   if (response.type === 'opaqueredirect') throw new StatusError(401, SIGNED_OUT)
-  const isJson = response.headers.get('content-type')?.includes('json')
-  const reply = isJson ? await response.json() : await response.text()
-  if (!response.ok) throw refusal(response.status, reply)
-  return reply
+  return response
+}
+
+const LATER = 202
+/** The replies that this page waits for, each with what tells it to look. */
+const looks = new Map<string, PromiseWithResolvers<void>>()
+
+/**
+ * A browser opens six connections to one address, for all its windows together, and the click on Allow needs one
+ * while cards wait and models write. So what takes its time is fetched once an event says that it is there.
+ */
+async function patiently(url: string, options: RequestOptions): Promise<Response> {
+  const id = uid()
+  const listen = () => void looks.set(id, Promise.withResolvers())
+  listen()
+  options.signal?.addEventListener('abort', () => lookForReply(id))
+  try {
+    let response = await exchange(url, options, `respond-async; reply=${id}`)
+    while (response.status === LATER) {
+      await looks.get(id)!.promise
+      listen()
+      response = await exchange(`/api/replies/${id}`, { signal: options.signal })
+    }
+    return response
+  } finally {
+    looks.delete(id)
+  }
+}
+
+export const lookForReply = (id: string) => looks.get(id)?.resolve()
+
+/** What came while no event did. */
+export function lookForReplies(): void {
+  for (const id of looks.keys()) lookForReply(id)
 }
 
 const tokenHeader = (): Record<string, string> => (launchToken ? { 'x-brennic-token': launchToken } : {})
@@ -89,28 +130,6 @@ function refusal(status: number, reply: unknown): StatusError {
   if (status === 401 && !launchToken) return new StatusError(status, SIGNED_OUT)
   const error = isRecord(reply) && reply.error
   return new StatusError(status, error ? String(error) : (REFUSALS[status] ?? `HTTP ${status}`))
-}
-
-/**
- * A browser opens six connections to one address, for all its windows together. Long requests get two of
- * them, so that the click on Allow always finds one free.
- */
-const PLACES = ['brennic-long-1', 'brennic-long-2']
-
-function waitInLine<T>(run: () => Promise<T>): Promise<T> {
-  const { locks } = navigator
-  if (!locks) return run()
-  return new Promise((resolve, reject) => {
-    const served = new AbortController()
-    for (const place of PLACES) {
-      const take = async () => {
-        if (served.signal.aborted) return
-        served.abort()
-        await run().then(resolve, reject)
-      }
-      locks.request(place, { signal: served.signal }, take).catch(() => {})
-    }
-  })
 }
 
 /** A connection that died without an end takes nothing more, and does not say so. */

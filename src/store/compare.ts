@@ -40,7 +40,7 @@ export const compare: Slice<CompareSlice> = (set, get) => {
     compares: {},
 
     async startCompare(body) {
-      const run = await post<CompareRun>('/api/compare', body, { long: true })
+      const run = await post<CompareRun>('/api/compare', body)
       // A comparison that is here already, brought by its events, may have been closed or voted on by now.
       if (!get().compares[run.id]) show(run, set, get)
     },

@@ -97,7 +97,7 @@ export const inline: Slice<InlineSlice> = (set, get) => {
     const { signal } = (request = new AbortController())
     const timer = isLimitedWebUser(get().web) ? setInterval(askForText, ASK_EVERY, id) : undefined
     try {
-      const run = await post<InlineRun>('/api/inline/start', body, { signal, long: true })
+      const run = await post<InlineRun>('/api/inline/start', body, { signal })
       patchRun(set, id, { status: run.status, text: run.text, chatId: run.chatId ?? body.chatId })
     } catch (error) {
       patchRun(set, id, { status: 'error', error: errorText(error) || 'Inline could not run.' })

@@ -59,5 +59,5 @@ export const organize: Slice<OrganizeSlice> = (set, get) => ({
     return reply
   },
 
-  suggestTags: (chatId) => post(`/api/chats/${chatId}/suggest-tags`, {}, { long: true }),
+  suggestTags: (chatId) => post(`/api/chats/${chatId}/suggest-tags`),
 })

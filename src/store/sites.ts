@@ -46,9 +46,9 @@ export const sites: Slice<SitesSlice> = (set, get) => {
   /** The click that asks for a change may be the one that saves a text. The change counts on that text. */
   let textSaved: Promise<unknown> = Promise.resolve()
 
-  async function change(path: string, body: object, long = false) {
+  async function change(path: string, body: object) {
     await textSaved
-    const reply = await post(`/api/sites${path}`, body, { long })
+    const reply = await post(`/api/sites${path}`, body)
     await get().refreshSites()
     return reply
   }
@@ -62,18 +62,18 @@ export const sites: Slice<SitesSlice> = (set, get) => {
     selectSite: (selectedSiteId) => set({ selectedSiteId }),
 
     async buildSite(request) {
-      const site: ShownSite = await change('', request, true)
+      const site: ShownSite = await change('', request)
       set({ selectedSiteId: site.id })
       return site
     },
-    updateSite: (id, instruction) => change(`/${id}/update`, { instruction }, true),
+    updateSite: (id, instruction) => change(`/${id}/update`, { instruction }),
     saveSiteText(id, content) {
       const saved = change(`/${id}/text-edit`, { path: INDEX_FILE, content })
       textSaved = saved.catch(() => {})
       return saved
     },
     restoreSite: (id, version) => change(`/${id}/restore`, { version }),
-    publishSite: async (id) => (await change(`/${id}/publish`, {}, true)).url,
+    publishSite: async (id) => (await change(`/${id}/publish`, {})).url,
     async deleteSite(id) {
       await textSaved
       await api(`/api/sites/${id}`, { method: 'DELETE' })

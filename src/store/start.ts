@@ -1,7 +1,7 @@
 import type { Chat } from '../../common/chats/chats.ts'
 import type { StatePayload } from '../../common/state.ts'
 import type { OpenTarget } from '../../common/tray.ts'
-import { api } from '../api/client.ts'
+import { api, lookForReplies, lookForReply } from '../api/client.ts'
 import { connectEvents, type EventHandlers } from '../api/events.ts'
 import { fileKeyMade, isSidePage } from '../api/launch.ts'
 import { shell } from '../api/shell.ts'
@@ -10,7 +10,7 @@ import { joined } from './joined.ts'
 import { discardPrivate } from './opening.ts'
 import { readChat, rereadAll, type Showing, show } from './shown-chats.ts'
 import { normalizeSplit, removeSplitPane } from './split.ts'
-import { type Slice, starts } from './state.ts'
+import { onEvents, type Slice, starts } from './state.ts'
 import { LAST_CHAT, recall, remember, SIGNED_IN } from './storage.ts'
 
 interface StartSlice {
@@ -33,6 +33,8 @@ interface StartSlice {
 
 const STATUS_EVERY = 20_000
 const LOAD_AGAIN = 2000
+
+onEvents({ reply: ({ id }) => lookForReply(id) })
 
 export const start: Slice<StartSlice> = (set, get) => {
   /** Settles when the event stream is open or has failed: nothing may happen unheard before the state is read. */
@@ -97,6 +99,7 @@ export const start: Slice<StartSlice> = (set, get) => {
       listening = new Promise((resolve) => {
         close = connectEvents(heldBack(eventHandlers(set, get)), (state) => {
           resolve()
+          if (state !== 'closed' && state !== 'signed-out') lookForReplies()
           if (state === 'reconnected')
             get()
               .init()

@@ -37,7 +37,7 @@ export const tutor: Slice<TutorSlice> = (set, get) => ({
   async startTutorTrack(chatId, wish) {
     const isPrivate = get().paneChats[chatId]?.private
     const body = { ...wish, title: wish.goal.slice(0, TITLE_LENGTH), chatId: isPrivate ? null : chatId }
-    const track = await post<TutorTrack>('/api/tutor/tracks', body, { long: true })
+    const track = await post<TutorTrack>('/api/tutor/tracks', body)
     await get().refreshTutor()
     await get().organizeChat(chatId, { tutorId: track.id })
   },

@@ -60,7 +60,7 @@ export const writing: Slice<WritingSlice> = (set) => {
       newest = polish
       change({ ...polish, open: true, busy: true, error: '', variants: [], before: 0 })
       const body = { text, presets, custom }
-      const outcome = await post<Rewrite>('/api/writing/rewrite', body, { long: true }).catch((error) => ({
+      const outcome = await post<Rewrite>('/api/writing/rewrite', body).catch((error) => ({
         error: errorText(error) || POLISH_FAILED,
       }))
       if (newest === polish) change({ ...outcome, busy: false })

@@ -115,9 +115,10 @@ test('no route stands behind one that takes its requests, and the interface asks
   const hidden = routes.filter((route) => firstFor(route.method, route.pattern) !== route)
   expect(hidden.map(({ pattern }) => pattern)).toEqual([])
 
-  // Addresses count up to where they are put together. The two that are added are answered before the table
+  // Addresses count up to where they are put together. Those that are added are answered before the table
   // is looked at.
-  const patterns = [...routes.map(({ pattern }) => pattern), '/api/events', '/api/app/quit']
+  const added = ['/api/events', '/api/replies/:id', '/api/app/quit']
+  const patterns = [...routes.map(({ pattern }) => pattern), ...added]
   const asked: string[] =
     sourceOf('src/**/*.{ts,tsx}').match(/(?<=['`])\/api\/([\w./-]|\$\{[\w.]+\})+/g) ?? []
   expect(asked).toContain('/api/state')

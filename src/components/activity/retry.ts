@@ -50,7 +50,7 @@ export function useRetry(card: RecoveryCard, source: RetrySource) {
   async function askCore(): Promise<RetryReply> {
     const idempotencyKey = unusedKey(card.idempotencyKey, usedKeys.current)
     const body = retryRequest(card, source, idempotencyKey)
-    const reply = post<RetryReply>('/api/recovery/retry', body, { long: true })
+    const reply = post<RetryReply>('/api/recovery/retry', body)
     return reply.finally(() => usedKeys.current.add(idempotencyKey))
   }
 

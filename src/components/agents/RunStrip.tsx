@@ -133,6 +133,6 @@ export function RunLink({ label, act, children }: RunLinkProps) {
 
 async function stop(tool: string, id: string, noun: string): Promise<void> {
   const body = { name: tool, args: { id } }
-  const { text } = await post<{ text?: string }>('/api/tools/run', body, { long: true })
+  const { text } = await post<{ text?: string }>('/api/tools/run', body)
   useAppStore.getState().toast(text || `Stopping the ${noun}`)
 }

@@ -63,7 +63,7 @@ function ContextUsage({ chatId, paneIndex }: BarProps & { chatId: string }) {
 
   const act = async (path: string, tell: (reply: Compacted) => string) => {
     try {
-      setStatus(tell(await post<Compacted>(url + path, {}, { long: path === '/compact' })))
+      setStatus(tell(await post<Compacted>(url + path)))
       refresh()
     } catch (error) {
       setStatus(errorText(error))

@@ -173,7 +173,7 @@ async function tellElsewhere(at: Place, request: Promise<unknown>): Promise<void
 
 const halvesOf = (fullName: string) => fullName.split('/').map(encodeURIComponent)
 const pathOf = ({ repo, number }: Place) => `/api/github/prs/${halvesOf(repo).join('/')}/${number}`
-const ask = <Reply>(path: string, body: object) => post<Reply>(path, body, { long: true })
+const ask = <Reply>(path: string, body: object) => post<Reply>(path, body)
 
 /** The code host's words for a refused token, "Bad credentials", do not hold the status. */
 function withHint(error: unknown): string {

@@ -107,7 +107,7 @@ async function vote({ id }: CompareRun, winnerIndex: number | null): Promise<voi
 
 /** The panel stands in the run's own chat, so that one is open already. */
 async function postWinner({ id }: CompareRun): Promise<void> {
-  const { messageId } = await post(`/api/compare/${id}/use`, {}, { long: true })
+  const { messageId } = await post(`/api/compare/${id}/use`)
   if (!messageId) throw new Error('Chat not found')
 }
 

@@ -24,11 +24,7 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
 
   async function install(): Promise<void> {
     setRefusal(undefined)
-    const result = await post<InstallResult>(
-      '/api/mcp/catalog/install',
-      { id, key: key.trim() },
-      { long: true },
-    )
+    const result = await post<InstallResult>('/api/mcp/catalog/install', { id, key: key.trim() })
     if (!result.cfg) return setRefusal(result)
     const { probe } = result
     const outcome = probe?.ok

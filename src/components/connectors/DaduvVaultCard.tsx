@@ -11,7 +11,7 @@ import { useWork } from '../widgets/work.ts'
 import { connectConnector } from './actions.ts'
 
 /** The outcome comes as an event, like that of the import that starts by itself. */
-const importKeys = () => post('/api/vault/import', { overwrite: true }, { long: true })
+const importKeys = () => post('/api/vault/import', { overwrite: true })
 
 async function signIn(): Promise<void> {
   const next = 'Your browser opened DADUV. Approve access there; keys import automatically.'

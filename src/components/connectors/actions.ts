@@ -5,9 +5,8 @@ import { useAppStore } from '../../store/store.ts'
 import { changeSettings } from '../settings/save.ts'
 import { openAfter } from '../widgets/open-after.ts'
 
-/** Connecting and probing may wait for a program to be downloaded. */
 export const askConnector = <Reply>(id: string, action: 'connect' | 'probe' | 'signout') =>
-  post<Reply>(`/api/mcp/${encodeURIComponent(id)}/${action}`, {}, { long: action !== 'signout' })
+  post<Reply>(`/api/mcp/${encodeURIComponent(id)}/${action}`)
 
 const FINISH_IN_BROWSER = 'Finish signing in in your browser, then come back here.'
 const FINISH_IN_TAB = 'Finish signing in in the new tab, then come back here.'

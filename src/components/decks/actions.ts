@@ -40,7 +40,7 @@ export async function generateDeck(): Promise<void> {
     sourceText: form.sourceText || undefined,
   }
   await whileBusy('generate', async () => {
-    const { note, ...deck } = await post<NewDeck>('/api/decks', body, { long: true })
+    const { note, ...deck } = await post<NewDeck>('/api/decks', body)
     set({ decks: [deck, ...others(deck.id)] })
     selectDeck(deck.id)
     if (note) set({ error: note })

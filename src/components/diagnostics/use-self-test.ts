@@ -36,7 +36,7 @@ export function useSelfTest() {
     setError('')
     try {
       const body = { includeModelPing }
-      const run = await post<DiagnosticsRun>('/api/diagnostics/run', body, { long: true })
+      const run = await post<DiagnosticsRun>('/api/diagnostics/run', body)
       setHistory((earlier) => [run, ...earlier.filter(({ at }) => at !== run.at)].slice(0, RUNS_SHOWN))
     } catch (failure) {
       setError((failure as Error).message || 'The self-test did not finish.')

@@ -16,7 +16,7 @@ export function LibraryCard({ library }: { library: LibrarySummary }) {
   const path = `/api/libraries/${id}`
 
   async function indexAgain(): Promise<void> {
-    const result = await post<IndexResult>(`${path}/reindex`, {}, { long: true })
+    const result = await post<IndexResult>(`${path}/reindex`)
     if (result.status === 'error') throw new Error(result.error)
   }
 

@@ -63,7 +63,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
       ...words,
       aspect,
     }
-    return post('/api/media/edit', body, { long: true })
+    return post('/api/media/edit', body)
   }
 
   /** What was brushed belongs to the picture's shape. */

@@ -87,5 +87,5 @@ const RETRIES: Partial<Record<MediaJobView['source'], string>> = { Direct: 'dire
 function retryOf({ source, chatId, messageId }: MediaJobView) {
   const way = RETRIES[source]
   if (!way || !messageId) return null
-  return () => post(`/api/media/${way}/retry`, { chatId, messageId }, { long: way === 'edit' })
+  return () => post(`/api/media/${way}/retry`, { chatId, messageId })
 }

@@ -5,7 +5,8 @@
  *     return <article ref={place}>{drawn ? <Answer … /> : plainText}</article>
  *
  * The element stands there from the start, with `content-visibility: auto` and an estimated size
- * (`contain-intrinsic-size`), and is drawn for good when it comes near.
+ * (`contain-intrinsic-size`), and is drawn for good when it comes near, or when there is time: a screen reader jumps
+ * from heading to heading, and knows only those that are drawn.
  */
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -14,11 +15,14 @@ import { flushSync } from 'react-dom'
 const NEAR = '600px'
 /** Milliseconds of one frame. */
 const SLICE = 8
+/** With so many milliseconds to spare, no frame is due: nothing moves, and nobody writes. */
+const CALM = 33
 
 /** What draws the elements that are still to come. */
 const waiting = new Map<Element, () => void>()
 const near = new Set<Element>()
 let isPlanned = false
+let isRestPlanned = false
 
 /**
  * `now` draws at once; `wait` puts it off, however near the element is. `place` belongs on the element that
@@ -36,6 +40,7 @@ export function useDrawn<Place extends Element = HTMLElement>(
     const element = place.current
     if (drawn || wait || !element) return
     waiting.set(element, () => setDrawn(true))
+    planRest()
     const leave = watchToDraw(element)
     return () => {
       waiting.delete(element)
@@ -89,18 +94,38 @@ function plan(): void {
   requestAnimationFrame(drawSome)
 }
 
-/** The nearest first, as many as one frame has time for. */
+/** As many as one frame has time for. */
 function drawSome(): void {
   isPlanned = false
-  const start = performance.now()
-  const distances = new Map([...near].map((element) => [element, distance(element)]))
-  for (const element of [...near].sort((a, b) => distances.get(a)! - distances.get(b)!)) {
+  const end = performance.now() + SLICE
+  drawNearest([...near], () => performance.now() < end)
+  plan()
+}
+
+function planRest(): void {
+  if (isRestPlanned || !waiting.size) return
+  isRestPlanned = true
+  requestIdleCallback(drawRest)
+}
+
+/** Of the answer that has the focus, the rest is drawn even while another one streams. */
+function drawRest(spare: IdleDeadline): void {
+  isRestPlanned = false
+  const isCalm = spare.timeRemaining() > CALM
+  const focused = document.activeElement?.closest('article')
+  const due = [...waiting.keys()].filter((element) => isCalm || focused?.contains(element))
+  drawNearest(due, () => spare.timeRemaining() > 0)
+  planRest()
+}
+
+function drawNearest(elements: Element[], hasTime: () => boolean): void {
+  const distances = new Map(elements.map((element) => [element, distance(element)]))
+  for (const element of elements.sort((a, b) => distances.get(a)! - distances.get(b)!)) {
     near.delete(element)
     const draw = waiting.get(element)
     if (draw) flushSync(draw)
-    if (performance.now() - start > SLICE) break
+    if (!hasTime()) break
   }
-  plan()
 }
 
 const distance = (element: Element) => Math.abs(element.getBoundingClientRect().top - innerHeight / 2)

@@ -7,7 +7,6 @@ import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 
 const NAME_LENGTH = 60
-const LONG = { long: true }
 const TYPES = { md: 'text/markdown', html: 'text/html' }
 
 export type ResearchActions = ReturnType<typeof useResearchActions>
@@ -23,11 +22,10 @@ export function useResearchActions(reloadReport: () => Promise<unknown>) {
     busy,
     start: (goal: string) =>
       act('start', 'Deep research is planning. Approve the plan to start.', () =>
-        post(
-          '/api/tools/run',
-          { name: 'deep_research', args: { name: goal.slice(0, NAME_LENGTH), goal } },
-          LONG,
-        ),
+        post('/api/tools/run', {
+          name: 'deep_research',
+          args: { name: goal.slice(0, NAME_LENGTH), goal },
+        }),
       ),
     approve: ({ id, plan }: ResearchState, text: string) =>
       // Without a question of the person's, those that were planned are approved.
@@ -43,11 +41,11 @@ export function useResearchActions(reloadReport: () => Promise<unknown>) {
       act('continue', 'It goes on from its last finished step.', () => post(`/api/research/${id}/continue`)),
     refresh: ({ id }: ResearchState) =>
       act(`refresh-${id}`, 'Refreshed', async () => {
-        const failure = refreshFailure(await post(`/api/research/${id}/refresh`, {}, LONG))
+        const failure = refreshFailure(await post(`/api/research/${id}/refresh`))
         if (failure) throw new Error(failure)
       }),
     expand: ({ id }: ResearchState, section: string) =>
-      act('expand', 'Section expanded', () => post(`/api/research/${id}/expand`, { section }, LONG)),
+      act('expand', 'Section expanded', () => post(`/api/research/${id}/expand`, { section })),
     remove: ({ id }: ResearchState) =>
       run(`rm-${id}`, async () => {
         await api(`/api/research/${id}`, { method: 'DELETE' })

@@ -16,7 +16,7 @@ export function CaptureButton() {
 
   async function capture() {
     const body = { private: isPrivate, chatId }
-    const { files } = await post<{ files: FileMeta[] }>('/api/screen/capture', body, { long: true })
+    const { files } = await post<{ files: FileMeta[] }>('/api/screen/capture', body)
     addFiles(files)
     // Whoever has gone on to another chat finds the files when they come back.
     if (box.current) useAppStore.getState().openScreenViewer(files, chatId)

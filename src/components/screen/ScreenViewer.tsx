@@ -65,7 +65,7 @@ function PictureViewer({ files, chatId, firstTool }: PictureViewerProps) {
     if (!file || findings.understanding) return
     setLooking(true)
     const body = { fileId: file.id, prompt }
-    await post<ScreenUnderstanding>('/api/screen/understand', body, { long: true }).then(
+    await post<ScreenUnderstanding>('/api/screen/understand', body).then(
       (understanding) => setUnderstandings((known) => ({ ...known, [file.id]: understanding })),
       (failure) => setError(errorText(failure)),
     )

@@ -56,7 +56,7 @@ export function HermesSettings() {
 async function startGateway(): Promise<void> {
   const { toast, refreshModels, refreshStatus } = useAppStore.getState()
   try {
-    const { running } = await post<{ running?: true }>('/api/hermes/start', {}, { long: true })
+    const { running } = await post<{ running?: true }>('/api/hermes/start')
     toast(running ? 'Hermes is running' : 'Hermes is starting', 'ok')
     void refreshModels()
   } finally {

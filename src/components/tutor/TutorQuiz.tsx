@@ -56,7 +56,7 @@ export function TutorQuiz({ track: { id, concepts } }: { track: TutorTrack }) {
     if (busy) return
     setBusy(what)
     try {
-      return await post<Reply>(`/api/tutor/tracks/${id}/${path}`, body, { long: true })
+      return await post<Reply>(`/api/tutor/tracks/${id}/${path}`, body)
     } catch (error) {
       setResult({ text: errorText(error), tone: 'text-bad' })
     } finally {

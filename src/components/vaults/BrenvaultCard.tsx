@@ -104,7 +104,7 @@ export function BrenvaultCard() {
 
   async function perform(id: ActionId): Promise<void> {
     setFailures('')
-    const reply = await post<Reply>(`/api/brenvault/${id}`, {}, { long: true })
+    const reply = await post<Reply>(`/api/brenvault/${id}`)
     const failed = failuresOf(reply)
     const { toast } = useAppStore.getState()
     setStatus(reply.status)

@@ -101,6 +101,6 @@ export async function transcribe({ samples, rate }: Speech, mayKeep: boolean, si
   const seconds = samples.length / rate
   const body: DictationAudio = { wav16: encodeWavBase64(samples, rate, TRANSCRIPT_RATE), seconds }
   if (mayKeep && seconds <= LONGEST_CLIP) body.wav24 = encodeWavBase64(samples, rate, PROFILE_RATE)
-  const { text } = await post<Dictated>('/api/dictate', body, { signal, long: true })
+  const { text } = await post<Dictated>('/api/dictate', body, { signal })
   return text
 }

@@ -187,6 +187,21 @@ test('who has left hears nothing more in a window that is still open, and everyb
   expect(bob.events.map(({ type }) => type)).not.toContain('chat.meta')
 })
 
+test('a reply that comes later is fetched by whom it is for, with its failure', async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const [ann, bob] = await Promise.all([front.enter(ANN), front.enter(BOB)])
+  const answer = Promise.withResolvers<never>()
+  bench.app.webTenants!.get('acme')!.status = () => answer.promise
+  const first = await ann.fetch('/api/status', { headers: { prefer: 'respond-async; reply=hers' } })
+  const statusFor = async (client: Client) => (await client.fetch('/api/replies/hers')).status
+  expect([first.status, await statusFor(ann), await statusFor(bob)]).toEqual([202, 202, 404])
+  answer.reject(new Error('No model answers.'))
+  await ann.event('reply', (reply) => reply.id === 'hers')
+  expect(await (await ann.fetch('/api/replies/hers')).json()).toEqual({ error: 'No model answers.' })
+  expect(bob.events.map(({ type }) => type)).not.toContain('reply')
+})
+
 test('a port that is taken is told, and opened once it is free', async () => {
   configure({ webRetry: 20 })
   await using bench = await start()

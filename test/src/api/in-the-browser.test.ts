@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { build } from 'vite'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fakeTool } from '../../core/loop/fake-tool.ts'
 import { type Bench, lookOften, type StartOptions, start } from '../../start.ts'
 import type { parts as PageParts } from './page/page.ts'
@@ -99,7 +99,7 @@ test('all windows share one event stream; one that cannot follow loads the state
   expect(bench.app.events.clients.size).toBe(2)
 })
 
-test('cards of three windows leave a connection for the click on Allow', async () => {
+test('whatever waits in three windows holds up neither a click on Allow nor a search', async () => {
   const tool = fakeTool('write_note', { risk: 'write' })
   await using bench = await startWithPage({ tools: [tool] })
   const first = await bench.page()
@@ -108,26 +108,17 @@ test('cards of three windows leave a connection for the click on Allow', async (
   const runs = windows.flatMap((page) =>
     [1, 2, 3].map(() =>
       page.evaluate(() =>
-        parts.api('/api/tools/run', { method: 'POST', body: { name: 'write_note' }, long: true }),
+        parts.post('/api/tools/run', { name: 'write_note' }).catch(({ message }: Error) => message),
       ),
     ),
   )
-  for (const _ of runs) {
-    const wait = await first.evaluate(async () => {
-      const newest = () => parts.store.getState().approvals.at(-1)?.id
-      const change = async (from?: string) => {
-        while (newest() === from) await new Promise((go) => setTimeout(go, 5))
-      }
-      await change(undefined)
-      const id = newest()
-      const from = performance.now()
-      await parts.api(`/api/approvals/${id}`, { method: 'POST', body: { decision: 'allow' } })
-      const wait = performance.now() - from
-      await change(id)
-      return wait
-    })
-    expect(wait).toBeLessThan(5000)
-  }
+  await vi.waitUntil(() => bench.app.approvals.list().length === runs.length)
+  const found = await first.evaluate(() => parts.api('/api/search?q=note'))
+  expect(found).toHaveProperty('results')
+  // What a page did not hear of, it looks for when its line is back.
+  for (const stream of bench.app.events.clients.keys()) stream.destroy()
+  for (const { id } of bench.app.approvals.list())
+    await first.evaluate((id) => parts.post(`/api/approvals/${id}`, { decision: 'allow' }), id)
   for (const run of runs) expect(await run).toMatchObject({ text: 'write_note is done' })
 })
 

@@ -24,7 +24,7 @@ export function AgentFacts({ agent }: { agent: Agent }) {
   async function compact(): Promise<void> {
     const { toast } = useAppStore.getState()
     const url = `/api/agents/${id}/compact`
-    const reply = await post<{ compacted: boolean; reason?: string }>(url, {}, { long: true })
+    const reply = await post<{ compacted: boolean; reason?: string }>(url)
     setNote(reply.compacted ? 'Compacted' : notCompacted(reply.reason))
     if (reply.compacted) toast('Agent compacted', 'ok')
     else toast('Agent not compacted')

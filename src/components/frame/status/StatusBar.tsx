@@ -98,7 +98,7 @@ function StartLocal() {
   const { refreshStatus, refreshModels } = useAppStore.getState()
 
   async function start(): Promise<void> {
-    await run('start', () => post('/api/local/start', {}, { long: true }), 'Local AI is running')
+    await run('start', () => post('/api/local/start'), 'Local AI is running')
     void refreshStatus()
     void refreshModels()
   }

@@ -12,7 +12,7 @@ export function LimitTest() {
   const [report, setReport] = useState<LimitReport | null>(null)
   const { busy, run } = useWork()
   const test = async () => {
-    setReport(await post<LimitReport>('/api/openrouter/limit-test', BURST, { long: true }))
+    setReport(await post<LimitReport>('/api/openrouter/limit-test', BURST))
   }
   return (
     <>

@@ -76,7 +76,7 @@ test('a refused compare gives the words back, and a closed one stays closed unti
   await page.focus('#composer')
   await page.keyboard.press('Enter')
   await press(page, 'Close compare')
-  const replied = page.waitForResponse((response) => response.url().endsWith('/api/compare'))
+  const replied = page.waitForResponse((response) => response.url().includes('/api/replies/'))
   rest.resolve()
   await (await replied).json()
   await press(page, 'Compare answers')

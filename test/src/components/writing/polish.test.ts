@@ -101,7 +101,7 @@ test('a failure, a late reply, a changed draft and another chat all leave the dr
   await select(page, 6, 12)
   await press(page, 'Polish draft')
   await see(page, 'shorter: second')
-  const arrived = page.waitForResponse((reply) => reply.url().endsWith('/rewrite'))
+  const arrived = page.waitForResponse((reply) => reply.url().includes('/api/replies/'))
   late.resolve()
   await (await arrived).text()
   await page.locator('#composer').fill('First third')

@@ -33,7 +33,7 @@ export function useHubActions(server: string, reload: () => Promise<void>) {
       ),
     startService: () =>
       act('start', async () => {
-        await post('/api/local/start', {}, { long: true })
+        await post('/api/local/start')
         toast('Local AI is running', 'ok')
         void refreshStatus()
         void refreshModels()
