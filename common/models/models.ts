@@ -31,8 +31,8 @@ export interface ModelInfo {
   /** Context window in tokens. */
   context?: number
   free: boolean
-  /** The price in dollars for a token of either kind. */
-  price?: { prompt: number; completion: number }
+  /** The price in dollars for a token of either kind, and for one that the service still remembers. */
+  price?: { prompt: number; completion: number; remembered?: number }
   vision: boolean
   inputs?: InputKind[]
   /** How many pictures its server takes at once, where a refusal has told. */

@@ -55,7 +55,7 @@ export async function fetchCatalog(): Promise<ModelInfo[]> {
 }
 
 function describeRouted(model: any): ModelInfo {
-  const { prompt = 0, completion = 0, request = 0 } = model.pricing ?? {}
+  const { prompt = 0, completion = 0, request = 0, input_cache_read: remembered } = model.pricing ?? {}
   const inputs: InputKind[] = model.architecture?.input_modalities ?? []
   return {
     provider: 'openrouter',
@@ -64,7 +64,11 @@ function describeRouted(model: any): ModelInfo {
     description: model.description,
     context: model.context_length,
     free: Number(prompt) + Number(completion) + Number(request) === 0,
-    price: { prompt: Number(prompt), completion: Number(completion) },
+    price: {
+      prompt: Number(prompt),
+      completion: Number(completion),
+      ...(remembered && { remembered: Number(remembered) }),
+    },
     vision: inputs.includes('image'),
     inputs,
     tools: !!model.supported_parameters?.includes('tools'),

@@ -20,6 +20,7 @@ import { lookAgain } from './local-list.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
 import { countPictures } from './pictures.ts'
+import { learnPrice, likelyPrice } from './prices.ts'
 import { affordedIn, isForFiles, learnFrom, picturesLeft } from './refusals.ts'
 import { requestAnswer } from './request.ts'
 import { Stopwatch } from './stopwatch.ts'
@@ -124,14 +125,17 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
     try {
       const answer = await inLine(models, options, info, fitted, run)
       record(models, options, watch.measure(answer.usage))
+      learnPrice(models, info, answer.usage, options.meta)
       if (countPictures(fitted.messages)) models.sighted.add(modelKey(info))
       if (ref.provider === 'openrouter') void models.app.openrouter.recheck(true)
       if (isShortOfMoney && answer.shortfall === 'length') answer.shortfall = 'money'
       return { ...answer, ref }
     } catch (error) {
       if (error instanceof GivenUp) throw error
-      const { status, usage = signal?.aborted ? watch.soFar(info, fitted) : undefined } =
-        error as Partial<ModelError>
+      const {
+        status,
+        usage = signal?.aborted ? watch.soFar(fitted, likelyPrice(models, info, options.meta)) : undefined,
+      } = error as Partial<ModelError>
       if (usage) {
         record(models, options, watch.measure(usage))
         quietly(() => options.onStopped?.(usage))

@@ -1,4 +1,5 @@
 import type { App } from '../../common/app.ts'
+import { TtlCache } from '../../common/limits.ts'
 import {
   type LocalServer,
   type ModelInfo,
@@ -7,6 +8,7 @@ import {
   type ServerKind,
 } from '../../common/models/models.ts'
 import { retryDelayMs } from '../../common/recovery.ts'
+import { MINUTE } from '../../common/time.ts'
 import { info, listHermes, listOpenRouter } from './catalog.ts'
 import { type CompleteOptions, type Completion, complete } from './complete.ts'
 import { Gate } from './gate.ts'
@@ -54,6 +56,8 @@ export class Models {
   orGate = new Gate(() => Number(this.app.store.settings.maxModelRequests))
   /** Requests to the router's free models pass this gate first. */
   freeLimit = new RateLimit()
+  /** What a token cost that a talk's last answer has read, by model and talk. Services soon forget what they remember. */
+  readingPrices = new TtlCache<string, number>(10 * MINUTE)
   /** By the model's `modelKey`. */
   windows = new Map<string, Window>()
   /** By the address of the server. */

@@ -44,7 +44,7 @@ export class Stopwatch {
    * By our own estimate. A tool call is no text that anybody hears, but most servers send each token as a piece.
    * Before the first one nobody knows whether the model has begun.
    */
-  soFar({ price }: ModelInfo, { estimate, window }: FittedRequest): Usage | undefined {
+  soFar({ estimate, window }: FittedRequest, price: ModelInfo['price']): Usage | undefined {
     if (!this.pieces) return
     const prompt = Math.round(estimate * window.scale)
     const completion = Math.max(this.pieces, window.count(this.written))

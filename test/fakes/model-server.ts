@@ -99,7 +99,7 @@ export const FAKE_MODELS = [
 export function describeModel(
   id: string,
   name: string,
-  { context = 128_000, inputs = ['text', 'image', 'file'], price = '0' } = {},
+  { context = 128_000, inputs = ['text', 'image', 'file'], price = '0', remembered = '' } = {},
 ) {
   return {
     id,
@@ -107,7 +107,12 @@ export function describeModel(
     description: `${name}, a scripted model.`,
     context_length: context,
     architecture: { input_modalities: inputs },
-    pricing: { prompt: price, completion: price, request: '0' },
+    pricing: {
+      prompt: price,
+      completion: price,
+      request: '0',
+      ...(remembered && { input_cache_read: remembered }),
+    },
     supported_parameters: ['tools', 'reasoning'],
     reasoning: null as Record<string, unknown> | null,
   }
