@@ -112,7 +112,8 @@ export function explainError(failure: string | Failure | null = {}): RecoveryCar
     {
       text: text.toLowerCase(),
       status,
-      transient: isTransientStatus(status),
+      // Whoever says when to come back takes the request then.
+      transient: isTransientStatus(status) || Number(given.retryAfter) > 0,
       risk,
       provider,
       hasBegun: !!given.hasBegun,

@@ -192,21 +192,25 @@ async function refusal(models: Models, ref: ModelRef, reply: Dispatcher.Response
   // Some services repeat the key that they refuse, and the failure is kept in the chat.
   const text = key.length < SHORTEST_KEY ? whole : whole.replaceAll(key, '[redacted]')
   const body = safeJson<{ usage?: unknown; error?: unknown } | null>(text, null)
-  const seconds = Number(reply.headers['retry-after'])
-  const reset = Number(reply.headers['x-ratelimit-reset'] ?? quotedReset(body?.error))
+  const headers = { ...quotedHeaders(body?.error), ...reply.headers }
+  const seconds = Number(headers['retry-after'])
+  const until = Number(headers['x-ratelimit-reset'])
   return new ModelError(`${provider} error ${reply.statusCode}: ${wordsOf(body ?? text)}`, {
     status: reply.statusCode,
-    retryable: isTransientStatus(reply.statusCode),
+    // The router also says when there is money again: once the requests at work are paid.
+    retryable: isTransientStatus(reply.statusCode) || seconds > 0,
     retryAfter: seconds > 0 ? Math.min(seconds * 1000, MAX_RETRY_AFTER) : undefined,
     // Elsewhere the header counts in seconds.
     countsAnewAt:
-      provider === 'openrouter' && reset > 0 && reset < Date.now() + MAX_RETRY_AFTER ? reset : undefined,
+      provider === 'openrouter' && until > 0 && until < Date.now() + MAX_RETRY_AFTER ? until : undefined,
     usage: body?.usage ? normalizeUsage(body.usage) : undefined,
   })
 }
 
 /** The router often names the end of its pause in the body alone, as a header that it quotes. */
-function quotedReset(error: unknown): unknown {
+function quotedHeaders(error: unknown): Record<string, unknown> {
   const { headers } = recordOf(recordOf(error).metadata)
-  return recordOf(headers)['X-RateLimit-Reset']
+  return Object.fromEntries(
+    Object.entries(recordOf(headers)).map(([name, value]) => [name.toLowerCase(), value]),
+  )
 }

@@ -55,6 +55,23 @@ test('the end of such a pause counts also where the router names it in the body 
   expect(it.model.calls).toHaveLength(2)
 })
 
+test('while much of the money is at work, the router names the time when some is free again', async () => {
+  await using it = await modelApp({ allowPaidModels: true })
+  const message =
+    'This request would exceed your available credits given your current in-flight requests. Retry after in-flight requests settle, or add credits.'
+  const error = { message, code: 402, metadata: { headers: { 'Retry-After': '1' } } }
+  it.model.reply({ status: 402, body: { error } }, 'Hello.', { status: 402, message: 'Insufficient credits' })
+  const heard: RecoveryCard[] = []
+  const onRetry = (card: RecoveryCard) => void heard.push(card)
+  const ask = () => it.app.models.complete({ ref: { ...FREE, id: 'fake/paid' }, messages, onRetry })
+  expect((await ask()).content).toBe('Hello.')
+  expect(heard).toMatchObject([
+    { kind: 'transient', said: expect.stringContaining(message), retryAfterMs: 1000 },
+  ])
+  await expect(ask()).rejects.toThrow('Insufficient credits')
+  expect(heard).toHaveLength(1)
+})
+
 test('a server that tells its limit in seconds gets its time, and holds up nobody else', async () => {
   await using it = await modelApp()
   it.model.reply({ status: 429, headers: { 'x-ratelimit-reset': '30' } })
