@@ -63,7 +63,16 @@ async function waysToAsk(app: App, chat: Chat): Promise<(() => Promise<string | 
   const local = async () =>
     (await app.chats.askInTalk(chat.id, PROMPT, { ...options(), ...aside })) ??
     (await app.models.quick(own, prompt, { ...options(), ...aside }))
-  const routed = () => app.models.quick(app.store.settings.titleModel, prompt, options())
+  const routed = () => {
+    const stop = new AbortController()
+    // Where many share a key, people go first, and a title may wait for minutes until it is asked for.
+    const onSent = () => void setTimeout(() => stop.abort(), PATIENCE_MS).unref()
+    return app.models.quick(app.store.settings.titleModel, prompt, {
+      ...options(),
+      signal: stop.signal,
+      onSent,
+    })
+  }
   return [own.provider === 'local' && local, isRouted && routed].flatMap((ask) => ask || [])
 }
 

@@ -127,7 +127,7 @@ function followUp(manager: ChatManager, chat: Chat, answer: AssistantMessage, op
   const isFirst = said.filter(isAnswered).length === 1
   const isUntitled = !chat.titled && !chat.private && !chat.archived && !said.some(isDirectMedia)
   // Title, to-dos and check are not waited for: in an outage they would hold up the next message for minutes.
-  if (done && isUntitled && (isFirst || owesTitle(chat))) void nameChat(app, chat)
+  if (done && isUntitled && (isFirst || owesTitle(chat))) void inBackground(() => nameChat(app, chat))
   if (done && !chat.private) void app.extractTasks(chat, answer)
   const isCheckWanted = (options.verify ?? app.store.settings.verifyDefault) || isInVerifyMode(chat, answer)
   if (done && isCheckWanted) startCheck(app, chat, answer)

@@ -4,6 +4,7 @@ import { MINUTE } from '../../common/time.ts'
 import { isUrgent } from '../system/background.ts'
 import type { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
+import { isCounted } from './rate-limit.ts'
 
 export const ATTEMPTS = 8
 /** Calls that failed together do not come back together. */
@@ -36,21 +37,24 @@ export class Attempts {
 
   /** Milliseconds, or nothing when another attempt would not help. */
   waitAfter(
-    { status, retryable, retryAfter, countsAnewAt, isOffline }: Partial<ModelError>,
+    { status, retryable, retryAfter, pause, isOffline }: Partial<ModelError>,
     { kind }: RecoveryCard,
-    { provider, free }: ModelInfo,
+    info: ModelInfo,
   ): number | undefined {
-    const pausedUntil = free && countsAnewAt
+    const { provider, free } = info
+    const left = free && pause ? pause.until - Date.now() : 0
     // Without a network no agent can do anything about it. The person can.
-    const passes = !!pausedUntil || (isOffline && this.#canWait)
+    const passes = left > 0 || (isOffline && this.#canWait)
     const counts = !passes || Date.now() - this.#startedAt > PATIENCE
     const isLasting = kind === 'permanent' && (!!status || provider === 'local')
     if (!retryable || isLasting || (counts && this.count === ATTEMPTS)) return
 
     if (counts) this.count++
-    if (pausedUntil) {
-      this.#models.freeLimit.hold(pausedUntil)
-      return Math.max(0, pausedUntil - Date.now())
+    if (left > 0) {
+      if (!isCounted(info)) return left
+      this.#models.freeLimit.hold(pause!)
+      // The line before these models lets it go.
+      return 0
     }
     const spread = SPREAD.from + (SPREAD.to - SPREAD.from) * Math.random()
     const isLocalAway = isOffline && provider === 'local'

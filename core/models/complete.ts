@@ -21,6 +21,7 @@ import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
 import { countPictures } from './pictures.ts'
 import { learnPrice, likelyPrice } from './prices.ts'
+import { isCounted } from './rate-limit.ts'
 import { affordedIn, isForFiles, learnFrom, picturesLeft } from './refusals.ts'
 import { requestAnswer } from './request.ts'
 import { Stopwatch } from './stopwatch.ts'
@@ -83,6 +84,8 @@ export interface CompleteOptions {
   callbacks?: AnswerCallbacks
   /** More fields of the request, such as `temperature` or `response_format`. */
   extraBody?: Record<string, unknown>
+  /** Called with each attempt, once nobody is before it in any line. */
+  onSent?(): void
   /** What an answer took that was stopped: its own figures would have come last. */
   onStopped?(usage: Usage): void
   /** Called before each wait for another attempt. */
@@ -116,10 +119,11 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
   for (let forms = 1; ; ) {
     const info = await unlessStopped(models.info(ref), signal)
     const fitted = fitRequest(options, info, models.window(info))
-    if (info.free && ref.provider === 'openrouter') tellPause(models, options)
+    if (isCounted(ref)) tellPause(models, options)
     const watch = new Stopwatch()
     const run: Attempt = (stop = signal, onPiece) => {
       const callbacks = watch.listen(options.callbacks, onPiece)
+      options.onSent?.()
       return requestAnswer(models, { ...options, signal: stop, callbacks }, fitted)
     }
     try {
@@ -162,11 +166,13 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
       const wait = isOver || asked.once ? undefined : attempts.waitAfter(error as ModelError, recovery, info)
       if (wait === undefined) throw error
 
-      recovery.retryAfterMs = recovery.countdownMs = wait
-      quietly(() => options.onRetry?.(recovery))
       models.retries++
-      models.waiting++
-      await sleep(wait, signal).finally(() => models.waiting--)
+      if (wait) {
+        recovery.retryAfterMs = recovery.countdownMs = wait
+        quietly(() => options.onRetry?.(recovery))
+        models.waiting++
+        await sleep(wait, signal).finally(() => models.waiting--)
+      }
       if (ref.provider === 'local') lookAgain(models, ref)
       if (watch.heard) onRestart?.()
     }
@@ -174,8 +180,8 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
 }
 
 /** While free models pause after too many requests, whoever comes waits with the others, and hears why. */
-function tellPause({ freeLimit }: Models, { ref, onRetry }: CompleteOptions): void {
-  const { pause } = freeLimit
+function tellPause(models: Models, { ref, meta, onRetry }: CompleteOptions): void {
+  const pause = models.freeLimit.pauseFor(ownerOf(models, meta))
   if (!pause) return
   const recovery = explainError({
     message: 'Free models take no more requests in this minute.',
@@ -217,10 +223,13 @@ async function remake<Options extends CompleteOptions>(
 
 type Attempt = (signal?: AbortSignal, onPiece?: () => void) => Promise<CompletionResult>
 
+const ownerOf = ({ app }: Models, { owner, chatId }: CallMeta = {}) =>
+  owner || (chatId ? app.store.chatOwner(chatId) : undefined)
+
 /** Where many ask at once, the person goes first. */
-function inLine(
+async function inLine(
   models: Models,
-  { ref, signal, isAside, tools, maxTokens }: CompleteOptions,
+  { ref, signal, isAside, tools, maxTokens, meta }: CompleteOptions,
   info: ModelInfo,
   fitted: FittedRequest,
   run: Attempt,
@@ -232,8 +241,8 @@ function inLine(
     return models.localLine(ref).run(run, { signal, isAside, content: isSilent ? undefined : fitted })
   }
   if (ref.provider !== 'openrouter') return run()
-  const pass = () => models.orGate.run(() => run(), signal)
-  return info.free ? models.freeLimit.run(pass, signal) : pass()
+  if (isCounted(ref)) await models.freeLimit.enter(ownerOf(models, meta), signal)
+  return models.orGate.run(() => run(), signal)
 }
 
 function record({ app }: Models, { ref, meta }: CompleteOptions, usage: Usage): void {

@@ -1,11 +1,19 @@
 import type { Usage } from '../../common/models/models.ts'
 import type { Failure, RecoveryCard } from '../../common/recovery.ts'
 
+/** There were too many requests to free models. */
+interface Pause {
+  /** From this time on the router takes some again. */
+  until: number
+  /** How many it takes until it counts anew, where it says so. */
+  limit?: number
+}
+
 interface Details {
   status?: number
   retryable?: boolean
   retryAfter?: number
-  countsAnewAt?: number
+  pause?: Pause
   isOffline?: boolean
   hasBegun?: boolean
   usage?: Usage
@@ -19,8 +27,7 @@ export class ModelError extends Error {
   retryable: boolean
   /** Milliseconds that the provider asked to wait. */
   retryAfter: number | undefined
-  /** There were too many requests to free models; from this time on the router takes some again. */
-  countsAnewAt: number | undefined
+  pause: Pause | undefined
   /** The request did not leave this PC's network. */
   isOffline: boolean
   /** The model had begun to answer. */
@@ -34,7 +41,7 @@ export class ModelError extends Error {
     this.status = details.status
     this.retryable = !!details.retryable
     this.retryAfter = details.retryAfter
-    this.countsAnewAt = details.countsAnewAt
+    this.pause = details.pause
     this.isOffline = !!details.isOffline
     this.hasBegun = !!details.hasBegun
     this.usage = details.usage

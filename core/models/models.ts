@@ -19,7 +19,10 @@ import { RateLimit } from './rate-limit.ts'
 import { resolve } from './stand-in.ts'
 import { Window } from './window.ts'
 
-type QuickOptions = Pick<CompleteOptions, 'maxTokens' | 'signal' | 'meta' | 'exact' | 'once' | 'isAside'>
+type QuickOptions = Pick<
+  CompleteOptions,
+  'maxTokens' | 'signal' | 'onSent' | 'meta' | 'exact' | 'once' | 'isAside'
+>
 
 const QUICK_TOKENS = 60
 
@@ -54,8 +57,8 @@ export class Models {
   retryDelay: (repeated: number) => number = retryDelayMs
   /** Every request to the model router passes this gate. */
   orGate = new Gate(() => Number(this.app.store.settings.maxModelRequests))
-  /** Requests to the router's free models pass this gate first. */
-  freeLimit = new RateLimit()
+  /** By key: an organisation may use the host's. */
+  freeLimits = new Map<string, RateLimit>()
   /** What a token cost that a talk's last answer has read, by model and talk. Services soon forget what they remember. */
   readingPrices = new TtlCache<string, number>(10 * MINUTE)
   /** By the model's `modelKey`. */
@@ -88,6 +91,11 @@ export class Models {
     this.localLines.getOrInsertComputed(this.baseFor('local', ref), () => new LocalLine())
   headersFor = (provider: string, ref: ModelRef): Record<string, string> => headersFor(this, provider, ref)
   orKey = (): { key: string; shared: boolean } => orKey(this)
+  /** Requests to models that the router counts wait here first. */
+  get freeLimit(): RateLimit {
+    const { freeLimits } = (this.app.host ?? this.app).models
+    return freeLimits.getOrInsertComputed(this.orKey().key, () => new RateLimit())
+  }
   assertAllowed = (ref: ModelRef): Promise<void> => assertAllowed(this, ref)
 
   /** Streams one answer; a failure comes as a `ModelError`. */

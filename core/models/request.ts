@@ -201,8 +201,10 @@ async function refusal(models: Models, ref: ModelRef, reply: Dispatcher.Response
     retryable: isTransientStatus(reply.statusCode) || seconds > 0,
     retryAfter: seconds > 0 ? Math.min(seconds * 1000, MAX_RETRY_AFTER) : undefined,
     // Elsewhere the header counts in seconds.
-    countsAnewAt:
-      provider === 'openrouter' && until > 0 && until < Date.now() + MAX_RETRY_AFTER ? until : undefined,
+    pause:
+      provider === 'openrouter' && until > 0 && until < Date.now() + MAX_RETRY_AFTER
+        ? { until, limit: Number(headers['x-ratelimit-limit']) || undefined }
+        : undefined,
     usage: body?.usage ? normalizeUsage(body.usage) : undefined,
   })
 }

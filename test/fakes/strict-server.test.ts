@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DAY } from '../../common/time.ts'
 import { startModelServer } from './model-server.ts'
 import type { Traits } from './strict-server.ts'
 
@@ -130,13 +131,13 @@ test('what it lists is what it is', async () => {
 test('with one slot the next request waits, and beyond its limit the router names the time to come back', async () => {
   const model = (await startModelServer())
     .behaveLike('lm-studio')
-    .behaveLike({ kind: 'router', limit: { requests: 1, every: 60_000 } })
+    .behaveLike({ kind: 'router', limit: { requests: 1, every: DAY } })
   const first = Promise.withResolvers<void>()
   model.reply({ text: 'One', wait: first.promise }, 'Two')
   const say = (url: string) =>
     fetch(`${url}/chat/completions`, {
       method: 'POST',
-      body: JSON.stringify({ model: 'small', messages: [ask('Hi')] }),
+      body: JSON.stringify({ model: 'small:free', messages: [ask('Hi')] }),
     })
   const both = Promise.all([say(model.url), say(model.url)])
   await expect.poll(() => model.calls.length).toBe(2)

@@ -3,6 +3,7 @@
  * its kind. `ModelServer.behaveLike` puts it before the scripted answers.
  */
 import type { ServerResponse } from 'node:http'
+import { DAY, MINUTE } from '../../common/time.ts'
 import type { ReceivedRequest } from './http-server.ts'
 import { faultInCalls, faultInFields, faultInMarks, faultInOrder, faultInTools } from './message-rules.ts'
 import type { Refusal } from './model-server.ts'
@@ -28,8 +29,11 @@ export interface Traits extends ModelTraits {
   kind: ServerKind
   /** How many conversations the server works on, and remembers, at once. */
   slots?: number
-  /** The router takes so many requests to free models, and counts anew after some milliseconds. */
-  limit?: { requests: number; every: number }
+  /**
+   * On one key the router takes so many requests to free variants of models, and counts anew with each minute of the
+   * clock, or after so many milliseconds.
+   */
+  limit?: { requests?: number; every?: number; aDay?: number }
   /** All conversations share the window, as in a llama-server by itself: once that is full, all of them end. */
   sharesRoom?: boolean
   /** How many tokens the server says that it reads in a second; nothing waits for that. */
@@ -79,7 +83,8 @@ export class StrictServer {
   /** The tokens of what is at work. */
   #inRoom = new Map<ServerResponse, number>()
   #line: (() => void)[] = []
-  #counted = { requests: 0, until: 0 }
+  /** The requests to free models, by key and count. */
+  #counted = new Map<string, number>()
   #listed: (model: string) => ModelTraits | undefined
 
   /** `listed` tells what a list says of a model, where there is one. */
@@ -142,7 +147,8 @@ export class StrictServer {
     return verdict
   }
 
-  #judge({ path, body }: ReceivedRequest): Reading | Refusal {
+  #judge(call: ReceivedRequest): Reading | Refusal {
+    const { path, body } = call
     const { traits } = this
     const { kind, models, slots, speed = SPEED } = traits
     const words = KINDS[kind]
@@ -152,8 +158,8 @@ export class StrictServer {
 
     const { model, messages, tools } = body
     const { can, easy, fits, longest, window: usual } = this.of(model)
-    const reset = this.#countRequest()
-    if (reset) return tooMany(reset)
+    const tooMany = kind === 'router' && /[:/]free$/.test(model) && this.#countFree(call)
+    if (tooMany) return tooMany
     if (traits.loading) return refuse([503, 'Loading model'])
     if (models && !models[model]) return refuse(words.unknown(model))
     if ((body.options?.num_ctx ?? usual) > fits)
@@ -215,13 +221,19 @@ export class StrictServer {
     }
   }
 
-  /** The time when the router counts anew, once there were too many requests. */
-  #countRequest(): number | undefined {
-    const { limit } = this.traits
-    if (!limit) return
-    const now = Date.now()
-    if (now >= this.#counted.until) this.#counted = { requests: 0, until: now + limit.every }
-    if (++this.#counted.requests > limit.requests) return this.#counted.until
+  #countFree({ headers }: ReceivedRequest): Refusal | undefined {
+    const { requests = 20, every = MINUTE, aDay = 1000 } = this.traits.limit ?? {}
+    const counts = [
+      { name: 'min. ', most: requests, span: every },
+      { name: 'day. Add 10 credits to unlock 1000 free model requests per day', most: aDay, span: DAY },
+    ].map(({ name, most, span }) => {
+      const until = (Math.floor(Date.now() / span) + 1) * span
+      const key = `${headers.authorization} ${name} ${until}`
+      return { name, most, until, key, taken: this.#counted.get(key) ?? 0 }
+    })
+    const full = counts.find(({ taken, most }) => taken >= most)
+    if (full) return tooMany(full)
+    for (const { key, taken } of counts) this.#counted.set(key, taken + 1)
   }
 
   /** The model remembers its own answer too. */
@@ -230,9 +242,13 @@ export class StrictServer {
   }
 }
 
-function tooMany(reset: number): Refusal {
-  const headers = { 'X-RateLimit-Remaining': '0', 'X-RateLimit-Reset': String(reset) }
-  const message = 'Rate limit exceeded: free-models-per-min. '
+function tooMany({ name, most, until }: { name: string; most: number; until: number }): Refusal {
+  const headers = {
+    'X-RateLimit-Limit': String(most),
+    'X-RateLimit-Remaining': '0',
+    'X-RateLimit-Reset': String(until),
+  }
+  const message = `Rate limit exceeded: free-models-per-${name}`
   // Despite their name they often come in the body alone.
   return { status: 429, body: { error: { message, code: 429, metadata: { headers } } } }
 }

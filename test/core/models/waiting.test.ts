@@ -5,17 +5,26 @@ import type { RecoveryCard } from '../../../common/recovery.ts'
 import { MINUTE } from '../../../common/time.ts'
 import { config } from '../../../core/config.ts'
 import { inBackground } from '../../../core/system/background.ts'
+import { describeModel, FAKE_MODELS } from '../../fakes/model-server.ts'
 import { modelApp } from './model-app.ts'
 
-const FREE: ModelRef = { provider: 'openrouter', id: 'fake/small-free' }
+/** The router counts what is asked of such a variant, and of no other model that costs nothing. */
+const FREE: ModelRef = { provider: 'openrouter', id: 'fake/small:free' }
+const UNCOUNTED: ModelRef = { provider: 'openrouter', id: 'fake/small-free' }
 const LOCAL: ModelRef = { provider: 'local', id: 'small', server: 'near' }
 const messages = [{ role: 'user' as const, content: 'Hello?' }]
 
+/** A router that counts anew after some milliseconds. */
+async function countingRouter(limit: { requests: number; every: number }) {
+  const it = await modelApp()
+  it.model.models = [...FAKE_MODELS, describeModel(FREE.id, 'Small, free')]
+  it.model.behaveLike({ kind: 'router', limit })
+  it.app.models.freeLimit.span = limit.every
+  return it
+}
+
 test('a swarm on free models loses nobody, and stands still until the router counts anew', async () => {
-  await using it = await modelApp()
-  const span = 300
-  it.app.models.freeLimit.span = span
-  it.model.behaveLike({ kind: 'router', limit: { requests: 15, every: span } })
+  await using it = await countingRouter({ requests: 15, every: 300 })
   const all = Array.from({ length: 50 }, () =>
     inBackground(() => it.app.models.complete({ ref: FREE, messages })),
   )
@@ -25,12 +34,12 @@ test('a swarm on free models loses nobody, and stands still until the router cou
 })
 
 test('who comes in such a pause waits with the others, and hears why', async () => {
-  await using it = await modelApp()
+  await using it = await countingRouter({ requests: 20, every: MINUTE })
   await it.app.models.listOpenRouter()
   const now = Date.now()
   vi.setSystemTime(now)
   onTestFinished(() => void vi.useRealTimers())
-  it.app.models.freeLimit.hold(now + MINUTE)
+  it.app.models.freeLimit.hold({ until: now + MINUTE })
   const heard: RecoveryCard[] = []
   const onRetry = (card: RecoveryCard) => {
     heard.push(card)
@@ -43,7 +52,7 @@ test('who comes in such a pause waits with the others, and hears why', async () 
 })
 
 test('the end of such a pause counts also where the router names it in the body alone', async () => {
-  await using it = await modelApp()
+  await using it = await countingRouter({ requests: 20, every: MINUTE })
   const headers = { 'X-RateLimit-Remaining': '0', 'X-RateLimit-Reset': String(Date.now() + 700) }
   const error = { message: 'Rate limit exceeded: free-models-per-min. ', code: 429, metadata: { headers } }
   it.model.reply({ status: 429, body: { error } }, 'Hello.')
@@ -83,7 +92,7 @@ test('a server that tells its limit in seconds gets its time, and holds up nobod
     onRetry: (card) => void waits.push(card.retryAfterMs),
   })
   expect(waits).toEqual([expect.closeTo(100, -2)])
-  expect(it.app.models.freeLimit.pause).toBe(0)
+  expect(it.app.models.freeLimit.pauseFor()).toBe(0)
 })
 
 test('an agent outlasts a network that is down for longer than eight attempts', async () => {
@@ -96,7 +105,7 @@ test('an agent outlasts a network that is down for longer than eight attempts', 
     if (++waits === 12) config.openrouterApi = openrouterApi
     return 1
   }
-  const call = () => it.app.models.complete({ ref: FREE, messages })
+  const call = () => it.app.models.complete({ ref: UNCOUNTED, messages })
   expect((await inBackground(call)).content).toBe('You said: Hello?')
   expect(waits).toBe(12)
 })
