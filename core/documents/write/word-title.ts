@@ -18,14 +18,16 @@ export function titleApart(title: string, sections: DocumentSection[]): Titled {
   const [{ heading, paragraphs }, ...others] = sections
   const text = sections.flatMap(({ paragraphs }) => paragraphs).join('\n\n')
   if (isLetter(sections, text)) return { sections }
+  const headings = sections.flatMap(({ heading, paragraphs }) => [
+    ...(heading ? [heading] : []),
+    ...paragraphs.flatMap((text) => text.split('\n')).filter((line) => HEADING_MARK.test(line)),
+  ])
   const [first = '', ...below] = paragraphs.flatMap(blocksOf)
   const [line] = (heading || first).split('\n', 1)
-  if (saysAll(line, title) && (heading || isShortLine(line))) return { sections }
+  // Names and a day may stand above the title of an essay. What several headings say is the subject of all.
+  const isSaid = [line, headings[0] ?? ''].some((own) => isShortLine(own) && saysAll(own, title))
+  if (isSaid && headings.filter((other) => saysAll(other, title)).length < 2) return { sections }
 
-  const headings = [
-    ...sections.flatMap(({ heading }) => heading || []),
-    ...text.split('\n').filter((line) => HEADING_MARK.test(line)),
-  ]
   const isBold = !heading && BOLD_LINE.test(first)
   const isOwnLine = heading || isBold || (HEADING_MARK.test(first) && first === line)
   // "Soup and salad" names its parts, and the first of them keeps its heading.

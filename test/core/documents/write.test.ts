@@ -290,6 +290,9 @@ test.each([
   ],
   ['another thing', 'Project plan', ['Project goals', 'Costs'], ['Project plan', 'Project goals', 'Costs']],
   ['parts of the title', 'Soup and salad', ['Soup', 'Salad'], ['Soup and salad', 'Soup', 'Salad']],
+  ['a question about it', 'Rome', ['What is Rome?', 'Food'], ['Rome', 'What is Rome?', 'Food']],
+  ['its parts name it', 'Rome', ['Old Rome', 'Rome today'], ['Rome', 'Old Rome', 'Rome today']],
+  ['names above it', 'Ghosts', ['', 'Tom Ford', '# Ghosts', '## Sources'], ['Tom Ford', 'Ghosts', 'Sources']],
 ])('a document has one title: %s', async (_, title, [heading, ...others], shown) => {
   const sections = heading ? [heading, ...others].map((heading) => ({ heading })) : [{ paragraphs: others }]
   const { read } = await write('docx', { sections }, title)
