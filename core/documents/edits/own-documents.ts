@@ -32,7 +32,7 @@ import { type Lists, listsIn, numberAnew } from './numbered-lists.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedEach, replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
-import { asPoint, asTableRow, belowHeader, tablesIn, withLine, withValuesBeside } from './rows-and-points.ts'
+import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
 import {
   headingLevels,
   linesLikeItem,
@@ -158,9 +158,8 @@ const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({ name, rows, area
 
 function replaceParagraph({ doc: { sections }, lists }: Draft, op: Op): string {
   if (op.all) return replacedEach(op, namedTexts(sections))
-  const texts = textsOf(sections)
-  const { index, text, change } = replacedParagraph(op, texts, lists)
-  setText(sections, index, withValuesBeside(texts[index], text) || REMOVED)
+  const { index, text, change } = replacedParagraph(op, textsOf(sections), lists)
+  setText(sections, index, text || REMOVED)
   return change
 }
 

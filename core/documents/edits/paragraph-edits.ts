@@ -5,6 +5,7 @@ import { isTableRule } from '../write/word-table.ts'
 import { isNextNumber } from './headings.ts'
 import type { Lists } from './numbered-lists.ts'
 import type { Op } from './operations.ts'
+import { withValuesBeside } from './rows-and-points.ts'
 
 /** Characters of a paragraph that a change quotes. */
 const QUOTED = 40
@@ -36,7 +37,7 @@ export function replacedParagraph(op: Op, texts: string[], lists?: Lists): Repla
   const old = texts[index] ?? refuse(`no paragraph ${index}. This document has ${texts.length} paragraphs.`)
   const words = checkedText(op.text ?? op.value, 'paragraph')
   if (!place) checkMeant(index, words, texts)
-  const text = place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words
+  const text = withValuesBeside(old, place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words)
   const was = `paragraph ${index} "${(place?.found ?? old).slice(0, QUOTED)}"`
   const left = place?.others.length
     ? `; "${place.found}" still stands in paragraph ${place.others.join(', ')}`

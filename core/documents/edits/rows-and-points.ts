@@ -55,9 +55,11 @@ const LABEL = /[:?]$/
 export function besideLabels(old: (string | undefined)[], cells: string[]): string[] {
   const filled = [...cells]
   for (const [i, label] of old.entries()) {
-    const value = label && cells[i]?.startsWith(label) ? cells[i].slice(label.length).trim() : ''
+    const behind = label && cells[i]?.startsWith(label) ? cells[i].slice(label.length) : ''
+    const value = behind.trim()
     const next = old.findIndex((text, at) => at > i && text !== undefined)
-    const isLabel = !!label && (LABEL.test(label) || value.startsWith(':'))
+    // A tab parts two cells.
+    const isLabel = !!label && (LABEL.test(label) || value.startsWith(':') || behind.startsWith('\t'))
     if (!value || !isLabel || old[next] !== '' || cells[next]) continue
     filled[i] = label
     filled[next] = value.replace(/^:\s*/, '')
@@ -74,7 +76,7 @@ export function withValuesBeside(old: string, text: string): string {
     const placed = besideLabels(tableCells(before[i]), cells)
     return placed.join() === cells.join()
       ? line
-      : `| ${placed.map((cell) => cell.replaceAll('|', '\\|')).join(' | ')} |`
+      : `| ${placed.map((cell) => cell.replaceAll('|', '\\|').replaceAll('\n', '<br>')).join(' | ')} |`
   })
   return filled.join('\n')
 }

@@ -8,8 +8,8 @@ import { shareWidth } from './word-columns.ts'
 
 /** Stands below the names of the columns. */
 const RULE = /^\s*\|[\s:|-]*-[\s:|-]*\|\s*$/
-/** An amount or a share; not 0171 555, which is read like a name. */
-const NUMBER = /^[-−+(]?(?:[€$£¥]|[A-Z]{3})?\s?(?!0\d)\d[\d.,'\s]*(?:[%€$£¥]|[A-Z]{3})?\)?$/
+/** An amount or a share; not 0171 555 or 14.05.2020, which are read like a name. */
+const NUMBER = /^[-−+(]?(?:[€$£¥]|[A-Z]{3})?\s?(?!0\d|\d+\.\d\d?\.)\d[\d.,'\s]*(?:[%€$£¥]|[A-Z]{3})?\)?$/
 
 type Side = 'center' | 'right' | undefined
 

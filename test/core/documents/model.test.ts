@@ -416,6 +416,8 @@ test.each([
   ['| Name: |  |', 'Name:', 'Name: Mia', '| Name: | Mia |'],
   ['| Name |  | Town |  |', 'Name', 'Name: Mia', '| Name | Mia | Town |  |'],
   ['| Name: | Ben |', 'Name:', 'Name: Mia', '| Name: Mia | Ben |'],
+  ['| Name |  |', 'Name', 'Name\tMia', '| Name | Mia |'],
+  ['| Name:<br>(in full) |  |', '(in full)', '(in full): Mia', '| Name:<br>(in full) | Mia |'],
   // To whom a task falls is no part of it.
   [
     '| Clean the hall |  |',

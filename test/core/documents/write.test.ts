@@ -349,7 +349,7 @@ test('the columns of a table are as wide as their texts need, and amounts stand 
   const [plain, placed, form, months] = await look(
     ['| No. | What | Hours | Amount |', '|---|---|---|---|', ...items],
     ['| No. | What | Hours | Amount |', '|---|---|:-:|---:|', ...items],
-    ['| | |', '|---|---|', '| Name | Ann |', '| Phone | 0171 555 |'],
+    ['| | |', '|---|---|', '| Name | Ann |', '| Phone | 0171 555 |', '| Born | 14.05.2020 |'],
     [`|Item${'|Month'.repeat(12)}|`, '|-'.repeat(13).concat('|'), `|Rent${'|1000.00'.repeat(12)}|`],
   )
   expect(plain.sides).toEqual(['right', 'left', 'right', 'right'])
