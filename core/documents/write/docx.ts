@@ -77,6 +77,7 @@ const STYLES = [
 
 /** A line across the page. That for a signature has other signs, and is longer. */
 const DIVIDER = /^([-*])\1{2,9}$/
+const DIVIDERS = new RegExp(DIVIDER, 'gm')
 const RULE = `<w:pBdr><w:bottom w:val="single" w:sz="4" w:space="1" w:color="${INK.accent}"/></w:pBdr>`
 const HEADING_MARK = /^#{1,6} +(?=[^\n]*$)/
 /** How a list's item begins in plain text; a box stands in place of its bullet. Those of an inner list have blanks before them. */
@@ -141,7 +142,9 @@ function linesApart(given: string): string[] {
   const lines = text.split('\n').filter((line) => line.trim())
   const hasHeading = lines.some((line) => HEADING_MARK.test(line))
   const ofMany = lines.filter((line) => isItem(line) || isTableRow(line))
-  return hasHeading || ofMany.length > 1 || lines.some((line) => BULLET.test(line)) ? lines : [text]
+  return hasHeading || ofMany.length > 1 || lines.some((line) => BULLET.test(line))
+    ? lines
+    : blocksOf(text.replace(DIVIDERS, '\n$&\n'))
 }
 
 /** `part` may be a table. */

@@ -473,6 +473,9 @@ test('a list in one text gets a paragraph for each item; an address stays one, a
     )
     expect(body).not.toContain('---')
   }
+  const poster = { paragraphs: ['Harbour 3\n7 pm\n---\nwww.a.example'] }
+  const { paragraphs } = (await write('docx', { sections: [poster] })).read.doc.sections[0]
+  expect(paragraphs).toEqual(['Harbour 3\n7 pm', 'www.a.example'])
   const job = await write('docx', { sections: [{ paragraphs: ['**Cook** (2019)\n- Soups'] }] })
   expect(job.read.doc.sections[0].paragraphs).toEqual(['Cook (2019)', '- Soups'])
 })
