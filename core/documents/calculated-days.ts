@@ -48,7 +48,8 @@ export function showUnits(rows: Cell[][]): void {
   const unitAt = (row: number, col: number): string => {
     const cell = rows[row]?.[col] ?? { v: '' }
     const { f, fmt, numFmt = '' } = cell
-    if (fmt || numFmt) return fmt ? '' : unitIn(numFmt)
+    // With how many decimals a number is shown here, its column says.
+    if (fmt || numFmt) return !fmt && hasUnit(numFmt) ? numFmt : ''
     if (!f || looked.has(cell) || depth === MAX_DEPTH) return ''
     looked.add(cell)
     depth++
@@ -112,8 +113,8 @@ export function formatGiven(formula: string, formatAt: (reference: string) => st
 const TIME = /h\]?\W*m/i
 /** Of a file that somebody else made, formats come without their currency. */
 const AMOUNT = /0\.0+(?![0%])/
-const unitIn = (numFmt: string): string =>
-  TIME.test(numFmt) || AMOUNT.test(numFmt) || currencyOf(numFmt) ? numFmt : ''
+const hasUnit = (numFmt: string): boolean => TIME.test(numFmt) || !!currencyOf(numFmt)
+const unitIn = (numFmt: string): string => (hasUnit(numFmt) || AMOUNT.test(numFmt) ? numFmt : '')
 
 const bareFormula = (formula: string) => withoutTexts(formula).replaceAll(/[$\s]/g, '').slice(1)
 

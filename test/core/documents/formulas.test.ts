@@ -238,6 +238,11 @@ test('what is calculated from amounts of a currency is one, but no share or coun
   const looks = sheets[0].rows.slice(1).map((cells) => cells.slice(3).map(({ numFmt }) => numFmt))
   expect(looks.map(([sum]) => sum)).toEqual(Array(5).fill(euros))
   expect(looks.flatMap(([, ...others]) => others)).not.toContain(euros)
+  // A mark that is made of a mean has none of its decimals.
+  const marks = [['Mean', 'Mark'], [{ f: '=AVERAGE(2,3)', numFmt: '0.00' }, '=ROUND(A2,0)']]
+  const marked = validateSpec('xlsx', { sheets: [{ rows: marks }] }, 'Marks').sheets
+  finishSheets(marked)
+  expect(marked[0].rows[1][1].numFmt).toBeUndefined()
 })
 
 test('euros times a rate are no euros below "USD"', () => {
