@@ -48,16 +48,27 @@ const KNOWN = ['version', 'kind', ...CONTENT, ...TEXT_FIELDS, ...LOOKS]
 
 /** `toc: true` would be told as if there were a table of contents. */
 export function withoutEffect(spec: unknown): string {
-  const names = new Set(fieldsOf(spec).filter((name) => !KNOWN.includes(name)))
-  if (!names.size) return ''
-  return ` Nothing came of ${[...names].map((name) => `"${name}"`).join(', ')} in the spec: if the user asked for that, tell them to add it in an Office program.`
+  const named = (names: string[]) => [...new Set(names)].map((name) => `"${name}"`).join(', ')
+  const texts = named(setFields(outerFields(spec)).filter((name) => TEXT_FIELDS.includes(name)))
+  const others = named(fieldsOf(spec).filter((name) => !KNOWN.includes(name)))
+  return (
+    (texts && ` ${texts} stood beside the content and is not in the file: add it with edit_document.`) +
+    (others &&
+      ` Nothing came of ${others} in the spec: if the user asked for that, tell them to add it in an Office program.`)
+  )
 }
 
 /** The names of all fields that say something of the document, or of one of its sheets, slides or sections. */
 function fieldsOf(spec: unknown): string[] {
-  const fields = recordOf(spec)
-  const parts = { ...fields, ...recordOf(fields.doc) }
-  const places = [parts, ...[parts.sheets, parts.slides, parts.sections].flatMap(itemsOf)]
-  const isSet = ([, value]: [string, unknown]) => [value].flat().some(Boolean)
-  return places.flatMap((place) => Object.entries(recordOf(place)).filter(isSet)).map(([name]) => name)
+  const outer = outerFields(spec)
+  return [outer, ...[outer.sheets, outer.slides, outer.sections].flatMap(itemsOf)].flatMap(setFields)
 }
+
+/** Those of the document itself. */
+function outerFields(spec: unknown): Record<string, unknown> {
+  const fields = recordOf(spec)
+  return { ...fields, ...recordOf(fields.doc) }
+}
+
+const setFields = (fields: unknown): string[] =>
+  Object.entries(recordOf(fields)).flatMap(([name, value]) => ([value].flat().some(Boolean) ? name : []))

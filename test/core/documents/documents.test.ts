@@ -223,6 +223,7 @@ test('a model learns what of its description comes to nothing', async () => {
   expect(await made({ title: 'Guide', toc: false, sections })).not.toContain('Nothing came')
   const wishes = { orientation: 'landscape', toc: true, sections: [{ ...sections[0], pageBreak: true }] }
   expect(await made(wishes)).toContain('Nothing came of "orientation", "toc", "pageBreak" in the spec')
+  expect(await made({ subtitle: 'For guests', sections })).toContain(' "subtitle" stood beside the content')
 })
 
 test('a card does not hide that its answer was interrupted', async () => {
