@@ -124,6 +124,10 @@ function withMore(slide: Slide, end: number, items: string[]): string {
   const hasBullets = texts.length > 1
   const line = hasBullets ? lineOf(slide, Math.max(1, end)) : undefined
   if (line?.cells && items.every((text) => text.includes('\t'))) return withMoreRows(xml, line, items)
+  if (line?.cells)
+    refuse(
+      `slide ${number} has a table there. Give each of its rows with a tab between the cells, as in "${line.text}", or add a slide for the rest.`,
+    )
   const beside = line ? line.paragraph : placeholderParagraphs(xml, BODIES)[0]
   if (!beside) refuse(`slide ${number} has no place for more bullets there: add a slide for them.`)
   const added = items.map((text) => paragraphLike(xml, beside, text)).join('')

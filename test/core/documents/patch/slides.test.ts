@@ -73,6 +73,9 @@ test('a table on a slide is written as in a chat: it comes, grows and shrinks', 
     ['Hi'],
     ['Item\tSum'],
   ])
+  expect(() => edit(next.bytes, 'pptx', bullets(2, 'Item | Sum', 'Job | 990 €'))).toThrow(
+    'slide 3 has a table there. Give each of its rows with a tab between the cells, as in "Item\tSum"',
+  )
 })
 
 const shape = (place: string, look: string, ...lines: string[]) =>
