@@ -23,7 +23,7 @@ export function officeLines(file: Buffer): string {
       name.replace(/.*\//, '== '),
       ...each(text(name), /<a:p>.*?<\/a:p>/gs, bare).filter(Boolean),
       ...each(text(name), /<row\b.*?(?:<\/row>|\/>)/gs, (row) =>
-        each(row, /<c\b[^>]*>.*?<\/c>/gs, (one) => cell(one, shared)).join(' | '),
+        each(row, /<c\b[^>]*?(?:\/>|>.*?<\/c>)/gs, (one) => cell(one, shared)).join(' | '),
       ),
     ])
     .join('\n')
