@@ -7,6 +7,7 @@ import { callLadder, type LadderRun, modelLadder } from '../../../core/models/la
 import { Models } from '../../../core/models/models.ts'
 import { jsonOf } from '../../../core/models/read-reply.ts'
 import { describeModel } from '../../fakes/model-server.ts'
+import type { Traits } from '../../fakes/strict-server.ts'
 import { start } from '../../start.ts'
 import { modelApp } from './model-app.ts'
 
@@ -91,7 +92,7 @@ test('a model without tools stands in only where no other of this PC takes some'
   const eye = { ...LOCAL, id: 'eye' }
   await using made = await world({ lists: [FIRST], key: false, chatModel: eye })
   const { models, store } = made.app
-  const installed = { eye: { can: ['completion', 'vision'] } }
+  const installed: Traits['models'] = { eye: { can: ['completion', 'vision'] } }
   made.model.behaveLike({ kind: 'ollama', models: { ...installed, tiny: {} } })
   expect(await models.resolve(DEFAULT_MODEL)).toEqual(LOCAL)
   store.saveSettings({ chatModel: { ...DEFAULT_MODEL } })

@@ -81,7 +81,7 @@ test('who asks a server that works on several in the room of one gets an answer,
   const agents = Array.from({ length: 3 }, (_, n) => ({ task: `${n}: ${text}${text}` }))
   await bench.post('/api/swarms', { name: 'Crew', agents, reconcile: false })
   expect((await answer).parts).toEqual([{ type: 'text', text: 'All of it.' }])
-  expect(await bench.event('toast')).toMatchObject({ kind: 'ok' })
+  expect(await bench.event('toast')).toMatchObject({ kind: 'good' })
   expect((await bench.get('/api/agents')).map(({ status }: Agent) => status)).toEqual(Array(3).fill('done'))
 
   // Started anew, it may have a room for each.
