@@ -172,8 +172,10 @@ function placeIn(list: Value[], wanted: Value, isNear: boolean): number {
   if (!isNear && typeof wanted === 'string' && hasWildcards(wanted))
     return list.findIndex((value) => typeof value === 'string' && fitsWildcards(value, wanted))
   if (!isNear) return list.findIndex((value) => isSame(value) && compare('=', value, wanted))
-  const isInOrder = list.every((value, i) => isSame(value) && (!i || compare('<=', list[i - 1], value)))
-  return isInOrder ? list.findLastIndex((value) => compare('<=', value, wanted)) : unknown()
+  // The name of a column, read with its numbers, is none of them, nor are the empty cells below.
+  const places = [...list.keys()].filter((place) => isSame(list[place]))
+  const isInOrder = places.every((place, i) => !i || compare('<=', list[places[i - 1]], list[place]))
+  return isInOrder ? (places.findLast((place) => compare('<=', list[place], wanted)) ?? -1) : unknown()
 }
 
 /** Of a list of cells that are `width` beside each other. What was not found has failed like a division by 0. */

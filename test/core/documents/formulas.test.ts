@@ -316,6 +316,7 @@ test.each([
   ['=SUM((D1:D3>100)*D1:D3)', UNKNOWN],
   ['=MOD(-7,3)+MOD(0.3,0.1)+FLOOR(0.3,0.1)+TIME(30,0,0)', 2.55],
   ['=SUMIF(E1:E3,"*i?",D1:D3)&COUNTIF(E1:E3,"<>h~*")&MATCH("H*h",E1:E3,0)', '20033'],
+  ['=VLOOKUP(300,D:E,2)&MATCH(DATE(2026,2,1),A:A)', 'mid2'],
   // Each program finds another one where a list is in no order.
   ['=VLOOKUP(300,B2:C4,1)', UNKNOWN],
   // They change by themselves, or read otherwise in each country.
