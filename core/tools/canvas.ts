@@ -97,7 +97,11 @@ function wayBack(
   const { app, chatId, owner } = ctx
   return {
     changed: `${verb} the card "${nameOf(id, ctx)}"`,
-    left: () => find(id, ctx),
+    left() {
+      const card = find(id, ctx)
+      // Also the way back of a later change is kept in its history.
+      return card && { ...card, versions: undefined, updatedAt: undefined }
+    },
     run: () =>
       before ? app.canvas.putBack(chatId, before, owner) : app.canvas.deleteCard(chatId, id, owner),
   }
