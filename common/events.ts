@@ -43,6 +43,7 @@ import type { Site } from './sites.ts'
 import type { AppStatus } from './state.ts'
 import type { Story } from './stories/story.ts'
 import type { TaskRecord } from './tasks/task.ts'
+import type { OpenUndo } from './tools.ts'
 import type { TournamentState } from './tournaments.ts'
 import type { TraySnapshot } from './tray.ts'
 import type { UpdateState } from './updates.ts'
@@ -105,7 +106,7 @@ export interface ServerEvents {
   'approval.request': ApprovalRequest
   'approval.resolved': { id: string; decision: 'allow' | 'deny'; owner?: string }
   /** Something that a model has changed can be taken back, or can no longer. */
-  undo: { id: string; isOpen: boolean; owner?: string }
+  undo: OpenUndo & { isOpen: boolean; owner?: string }
   /** What was answered with 202 can be fetched from `/api/replies/<id>`. */
   reply: { id: string; owner?: string }
   'recovery.explained': {

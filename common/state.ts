@@ -7,7 +7,7 @@ import type { FocusGroupState } from './focus-groups.ts'
 import type { FolderRecord } from './folders.ts'
 import type { ModelInfo, ModelRef } from './models/models.ts'
 import type { Settings } from './settings.ts'
-import type { ToolSummary } from './tools.ts'
+import type { OpenUndo, ToolSummary } from './tools.ts'
 import type { TournamentState } from './tournaments.ts'
 import type { UsageSnapshot } from './usage.ts'
 
@@ -68,8 +68,8 @@ export interface StatePayload {
   /** The caller's private chats that are still in memory, newest first. */
   privateChats: string[]
   approvals: ApprovalRequest[]
-  /** The ids of the changes that can still be taken back. */
-  undos: string[]
+  /** The changes that can still be taken back. */
+  undos: OpenUndo[]
   /** Chats with an answer running now. */
   busy: string[]
   tools: ToolSummary[]

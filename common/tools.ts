@@ -98,6 +98,14 @@ export interface Undo {
   run(): unknown
 }
 
+/** One that can still be gone. */
+export interface OpenUndo {
+  id: string
+  changed: string
+  /** The agent that made the change: nobody looks at its steps. */
+  agentId?: string
+}
+
 export interface ToolResult {
   text: string
   undo?: Undo

@@ -1,18 +1,35 @@
+import type { MessagePart } from '../../common/chats/messages.ts'
+import type { OpenUndo } from '../../common/tools.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
 interface UndosSlice {
-  /** The ids of what models have changed that can still be taken back. */
-  undos: string[]
+  /** What models have changed and can still be taken back. */
+  undos: OpenUndo[]
 }
 
 atStart({ take: ({ undos }) => ({ undos }) })
 
 onEvents({
-  undo: ({ id, isOpen }, set) =>
+  undo: ({ isOpen, ...undo }, set) =>
     set(({ undos }) => {
-      const others = undos.filter((other) => other !== id)
-      return { undos: isOpen ? [...others, id] : others }
+      const others = undos.filter(({ id }) => id !== undo.id)
+      return { undos: isOpen ? [...others, undo] : others }
     }),
 })
 
 export const undos: Slice<UndosSlice> = () => ({ undos: [] })
+
+/** An answer, or what an agent has brought. */
+interface Work {
+  parts: readonly (MessagePart | null | undefined)[]
+  agentId?: unknown
+}
+
+/** What an answer and its agents have changed, in that order, and whether it can still be taken back. */
+export function changesOf({ parts, agentId }: Work, undos: OpenUndo[]) {
+  const steps = parts.flatMap((part) => (part?.type === 'tool' && part.meta) || [])
+  const agents = [agentId, ...steps.flatMap(({ agentIds }) => agentIds)]
+  const byAgents = undos.filter((undo) => undo.agentId && agents.includes(undo.agentId))
+  const made = [...steps.flatMap(({ undo }) => undo ?? []), ...byAgents]
+  return made.map(({ id, changed }) => ({ id, changed, isOpen: undos.some((undo) => undo.id === id) }))
+}

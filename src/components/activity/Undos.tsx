@@ -1,31 +1,36 @@
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
+import { changesOf } from '../../store/undos.ts'
 import { useWork } from '../widgets/work.ts'
-import type { ActivityItem } from './activity.ts'
 
-/** What the steps have changed after strangers' words were read, as long as it can be taken back. */
-export function Undos({ items }: { items: ActivityItem[] }) {
+/** What was changed after strangers' words were read, as long as it can be taken back. */
+export function Undos({ message }: { message: Parameters<typeof changesOf>[0] }) {
   const { busy, run } = useWork()
-  const undos = useAppStore((state) => state.undos)
-  const made = items.flatMap((item) => (item.type === 'tool' && item.meta?.undo) || [])
-  const open = made.filter(({ id }) => undos.includes(id))
+  const made = changesOf(
+    message,
+    useAppStore((state) => state.undos),
+  )
+  const open = made.filter(({ isOpen }) => isOpen)
   if (!open.length) return null
-  // A later change may stand on an earlier one.
-  const takeBack = async (ids: string[]) => {
-    for (const id of ids.reverse()) await post('/api/tools/undo', { id })
+  const takeBack = ({ id }: { id: string }) => post('/api/tools/undo', { id })
+  // A later change may stand on an earlier one, which can be taken back only then.
+  const takeAllBack = async () => {
+    for (const change of made.toReversed())
+      await takeBack(change).catch((error) => {
+        if (change.isOpen) throw error
+      })
   }
-  const undo = (ids: string[]) => run('undo', () => takeBack(ids), 'Undone')
   return (
     <ul className="activity-undos" aria-label="Changes that can be undone">
-      {open.map(({ id, changed }) => (
-        <li key={id}>
-          <bdi>{changed}</bdi>{' '}
+      {open.map((change) => (
+        <li key={change.id}>
+          <bdi>{change.changed}</bdi>{' '}
           <button
             type="button"
             className="link"
-            aria-label={`Undo: ${changed}`}
+            aria-label={`Undo: ${change.changed}`}
             disabled={!!busy}
-            onClick={() => undo([id])}
+            onClick={() => run('undo', () => takeBack(change), 'Undone')}
           >
             Undo
           </button>
@@ -37,7 +42,7 @@ export function Undos({ items }: { items: ActivityItem[] }) {
             type="button"
             className="link"
             disabled={!!busy}
-            onClick={() => undo(open.map(({ id }) => id))}
+            onClick={() => run('undo', takeAllBack, 'Undone')}
           >
             Undo all
           </button>

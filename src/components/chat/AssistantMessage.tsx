@@ -6,6 +6,7 @@ import type { ProviderName } from '../../../common/models/models.ts'
 import { countNoun } from '../../../common/text.ts'
 import { type AnswerProps, answerMarks, answerNotes } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
+import { Undos } from '../activity/Undos.tsx'
 import { SourcesDrawer } from '../reply/SourcesDrawer.tsx'
 import { citationsOf } from '../reply/sources.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -47,6 +48,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
           <LateStart message={message} chatId={chatId} />
         </Pause>
       )}
+      <Undos message={message} />
       <Entries of={answerNotes} {...props} />
       {count > 0 && (
         <ActionButton

@@ -9,7 +9,6 @@ import {
   type StepProps,
 } from '../../slots/parts.ts'
 import { ActivityGroup } from '../activity/ActivityGroup.tsx'
-import { Undos } from '../activity/Undos.tsx'
 import { Entries } from '../widgets/Entries.tsx'
 import { Guard } from '../widgets/Guard.tsx'
 import { groupParts, type PartGroup } from './part-groups.ts'
@@ -57,7 +56,6 @@ function ItemView({ item, live, place }: { item: PartGroup; live: boolean; place
     return (
       <>
         <ActivityGroup items={item.steps} live={live} chatId={chatId} msgId={msgId} agentId={agentId} />
-        <Undos items={item.steps} />
         <StepViews views={belowSteps} parts={item.steps} place={place} />
       </>
     )

@@ -12,6 +12,7 @@ import { notify } from '../notices.ts'
 import { changeChat, isChatShown, rereadChat, wasMidway } from '../shown-chats.ts'
 import { speakOnce } from '../speech.ts'
 import { type AppState, onEvents } from '../state.ts'
+import { changesOf } from '../undos.ts'
 
 /** What happens inside a chat. Only shown chats have messages here. */
 onEvents({
@@ -26,7 +27,7 @@ onEvents({
     if (meta) set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
     changeChat(set, chatId, (chat) => placeMessage(meta ? withMeta(chat, meta) : chat, message))
     if (message.role === 'assistant' && message.status === 'done' && !isCard(message))
-      announceReply(get(), chatId, message.status)
+      announceReply(get(), chatId, message.status, message)
   },
 
   'msg.part': ({ chatId, msgId, index, part }, set) =>
@@ -64,11 +65,11 @@ onEvents({
     if (!isChatShown(get(), chatId)) return
     // Hidden, Quick Ask's window still follows its chat; nobody could stop what it read aloud.
     if (isSidePage && !get().quickAsk.info?.state.open) return
-    announceReply(get(), chatId, end.status)
+    const message = get().paneChats[chatId]?.messages.find(({ id }) => id === msgId)
+    announceReply(get(), chatId, end.status, message)
     if (end.status !== 'done') return
     // A voice conversation reads the reply that it waits for by itself.
     if (chatId === get().chatId && get().settings?.speakReplies && get().voice.state !== 'thinking') {
-      const message = get().chat?.messages.find(({ id }) => id === msgId)
       void speakOnce(msgId, messageText(message))
     }
   },
@@ -130,7 +131,10 @@ function placeMessage(chat: Chat, message: ChatMessage): Chat {
   }
 }
 
-function announceReply({ paneChats, chats }: AppState, chatId: string, status: string): void {
-  const { title } = paneChats[chatId] ?? chats.find(({ id }) => id === chatId) ?? {}
-  announceEnd('Reply', status, ` in ${title || 'chat'}`)
+function announceReply(state: AppState, chatId: string, status: string, message?: ChatMessage): void {
+  const { title } = state.paneChats[chatId] ?? state.chats.find(({ id }) => id === chatId) ?? {}
+  const changes = message?.role === 'assistant' ? changesOf(message, state.undos) : []
+  const open = changes.filter(({ isOpen }) => isOpen).map(({ changed }) => changed)
+  const undo = open.length ? `. Can be undone: ${open.join('; ')}` : ''
+  announceEnd('Reply', status, ` in ${title || 'chat'}${undo}`)
 }

@@ -2,6 +2,7 @@ import { Copy, Download, Link, Trash2 } from 'lucide-react'
 import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { type Agent, isActive, isReconciler } from '../../../../common/agents/agent.ts'
 import { api, post } from '../../../api/client.ts'
+import { Undos } from '../../activity/Undos.tsx'
 import { MessageParts } from '../../chat/MessageParts.tsx'
 import { Pause } from '../../chat/Pause.tsx'
 import { copyMarkdown } from '../../reply/as-document.tsx'
@@ -79,6 +80,7 @@ export function AgentDetail({ agent }: { agent: Agent }) {
                 highlightIndex={highlightIndex}
                 onOpenSource={openSource}
               />
+              <Undos message={agent} />
               {status === 'running' && <Pause retry={retry} hasBegun={parts.length > 1} />}
             </div>
           )}
