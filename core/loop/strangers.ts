@@ -48,9 +48,9 @@ function readsStrangers(
 }
 
 /** Mails and pages leave their files in the Downloads folder. */
-export const isDownloaded = (app: App, { risk }: ToolDefinition, { path, root }: ToolArgs): boolean =>
+export const isDownloaded = (app: App, { risk }: ToolDefinition, args: ToolArgs): boolean =>
   risk === 'read' &&
-  [path, root].some(
+  Object.values(args).some(
     (named) => typeof named === 'string' && isWithin(resolvePath(named), downloadsFolder(app)),
   )
 
