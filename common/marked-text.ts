@@ -138,8 +138,10 @@ const QUOTE_MARK = /^> ?(?!\s*[\d€$£])/gm
 /** The words of a quote. */
 export const withoutQuoteMarks = (text: string): string => text.replace(QUOTE_MARK, '')
 
+/** How steps and answers are counted: "1.", "2)" or "b)". */
+export const COUNTED = String.raw`\d{1,2}[.)]|[a-z]\)`
 /** "1. Order online" and "☐ Pay" bring their own sign along, which stands in place of a bullet. */
-export const OWN_MARK = /^(\d{1,2}[.)]|[☐☑])\s+/
+export const OWN_MARK = new RegExp(String.raw`^(${COUNTED}|[☐☑])\s+`)
 
 /** A point as its list shows it: models also mark what stands in a list anyway. */
 export const withoutBullet = (text: string): string => withBoxes(text.replace(/^[-*•] +/, ''))

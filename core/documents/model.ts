@@ -14,7 +14,7 @@ import {
 } from '../../common/documents.ts'
 import { errorText, StatusError } from '../../common/errors.ts'
 import { codeApart, codeIn } from '../../common/markdown.ts'
-import { withoutBullet } from '../../common/marked-text.ts'
+import { COUNTED, withoutBullet } from '../../common/marked-text.ts'
 import { isRecord, itemsOf, recordOf } from '../../common/records.ts'
 import { asText, oneLine } from '../../common/text.ts'
 import { readFormula, soundFormula } from './formulas/formula-grammar.ts'
@@ -189,13 +189,19 @@ export function slideBullets(fields: Record<string, unknown>): string[] {
 }
 
 const BEFORE_POINT = /\s*\n/
-const INNER_POINT = /\n *(?:[-*•]|\d{1,2}[.)]) /
+const POINT = String.raw`(?:[-*•]|${COUNTED}) `
+const INNER_POINT = new RegExp(String.raw`\n *${POINT}`)
+const BEGINS_AS_POINT = new RegExp(`^ *${POINT}`)
 const indentOf = (text: string) => text.search(/\S|$/)
 
 function pointsIn(given: unknown, indent = ''): string[] {
   if (Array.isArray(given)) return given.flatMap((text) => pointsIn(text, `${indent}  `))
   const text = indent + plainText(given, 'bullet')
-  return INNER_POINT.test(text) && codeIn(text) === undefined ? text.split(BEFORE_POINT) : [text]
+  if (!INNER_POINT.test(text) || codeIn(text) !== undefined) return [text]
+  const [first, ...others] = text.split(BEFORE_POINT)
+  // What a point without a mark counts up is part of it.
+  const deeper = BEGINS_AS_POINT.test(first) ? '' : '  '
+  return [first, ...others.map((line) => deeper + line)]
 }
 
 function checkedSheets(value: unknown, cellOf: typeof normCell): DocumentSheet[] {
@@ -304,7 +310,7 @@ export const NO_DRAWING = 'this file takes no chart or diagram: write its number
 export const blocksOf = (text: string): string[] => partsOf(text, /\n\s*\n/).map(withoutEnds)
 
 /** The blanks before a point tell to which one it belongs. */
-const INNER_ITEM = /^ +(?=(?:[-*•]|\d{1,2}[.)]) )/
+const INNER_ITEM = new RegExp(`^ +(?=${POINT})`)
 const withoutEnds = (text: string): string => (INNER_ITEM.exec(text)?.[0] ?? '') + text.trim()
 
 function checkedSlides(value: unknown): DocumentSlide[] {

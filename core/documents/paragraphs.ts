@@ -1,4 +1,5 @@
 import { StatusError } from '../../common/errors.ts'
+import { COUNTED } from '../../common/marked-text.ts'
 import { mainPart, referencesOf } from './references.ts'
 import { type Attributes, readXml } from './xml.ts'
 import type { Parts } from './zip.ts'
@@ -9,8 +10,8 @@ const UNREAD = new Set(['Fallback', 'moveFrom', 'fld', 'pPr'])
 export const MARGINS = ['hdr', 'ftr', 'dt', 'sldNum']
 export const TITLES = ['title', 'ctrTitle']
 /** How a list's item begins in a file; in plain text a space stands there. */
-const LIST_TAB = /^([-*•☐☑]|\d{1,2}[.)])\t/
-const LIST_BLANK = /^([-*•☐☑]|\d{1,2}[.)]) +/
+const LIST_TAB = new RegExp(String.raw`^([-*•☐☑]|${COUNTED})\t`)
+const LIST_BLANK = new RegExp(String.raw`^([-*•☐☑]|${COUNTED}) +`)
 /** Signs that have an element of their own. */
 export const SIGNS = new Map([
   ['br', '\n'],

@@ -1,6 +1,6 @@
 import type { DocumentIr } from '../../../common/documents.ts'
 import { codeIn, isTableRow } from '../../../common/markdown.ts'
-import { withBoxes, withoutBoldMarks, withoutQuoteMarks } from '../../../common/marked-text.ts'
+import { COUNTED, withBoxes, withoutBoldMarks, withoutQuoteMarks } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
 import { blocksOf } from '../model.ts'
 import { notesApart } from '../notes.ts'
@@ -81,7 +81,7 @@ const DIVIDERS = new RegExp(DIVIDER, 'gm')
 const RULE = `<w:pBdr><w:bottom w:val="single" w:sz="4" w:space="1" w:color="${INK.accent}"/></w:pBdr>`
 const HEADING_MARK = /^#{1,6} +(?=[^\n]*$)/
 /** How a list's item begins in plain text; a box stands in place of its bullet. Those of an inner list have blanks before them. */
-const LIST_MARK = /^( {0,12})(?:[-*•] +(?=[☐☑]))?([-*•☐☑]|\d{1,2}[.)]) +(?=[^\n]*$)/
+const LIST_MARK = new RegExp(String.raw`^( {0,12})(?:[-*•] +(?=[☐☑]))?([-*•☐☑]|${COUNTED}) +(?=[^\n]*$)`)
 
 const BULLET = /^ *[-*•☐☑] /
 
@@ -156,7 +156,7 @@ function bodyParagraph(text: string, isBesideItem: boolean, picture?: Picture): 
   const code = codeIn(text)
   if (code !== undefined) return code && `<w:p><w:pPr><w:pStyle w:val="Code"/></w:pPr>${runOf(code)}</w:p>`
   const [mark, { length: blanks } = '', sign] = LIST_MARK.exec(text) ?? []
-  if (mark && (isBesideItem || !/^\d/.test(sign))) {
+  if (mark && (isBesideItem || !/^[\da-z]/.test(sign))) {
     const inner = blanks ? `<w:ind w:left="${720 + blanks * 120}" w:hanging="360"/>` : ''
     return paragraph(`${sign.replace('*', '•')}\t${text.slice(mark.length)}`, 'List', inner)
   }

@@ -476,6 +476,9 @@ test('a list in one text gets a paragraph for each item; an address stays one, a
   const poster = { paragraphs: ['Harbour 3\n7 pm\n---\nwww.a.example'] }
   const { paragraphs } = (await write('docx', { sections: [poster] })).read.doc.sections[0]
   expect(paragraphs).toEqual(['Harbour 3\n7 pm', 'www.a.example'])
+  const quiz = { paragraphs: ['1. Where is Rome?\n   a) Italy\n   b) Spain'] }
+  const questions = (await write('docx', { sections: [quiz] })).part('word/document.xml')
+  expect(questions.match(/w:val="List"/g)).toHaveLength(3)
   const job = await write('docx', { sections: [{ paragraphs: ['**Cook** (2019)\n- Soups'] }] })
   expect(job.read.doc.sections[0].paragraphs).toEqual(['Cook (2019)', '- Soups'])
 })
@@ -519,6 +522,7 @@ test('points within a point are such on a slide, in whichever form a model gives
     ['Europe', ['France', 'Spain'], 'Asia'],
     ['- Europe\n    - France\n    - Spain', '- Asia'],
     '- Europe\n  - France\n  - Spain\n- Asia',
+    ['Europe\n- France\n- Spain', 'Asia'],
   ]) {
     const { bytes, part } = await write('pptx', { slides: [{ title: 'Goals', bullets }] })
     expect(await faultsOf(bytes, 'pptx')).toEqual([])
