@@ -18,15 +18,24 @@ export function titleApart(title: string, sections: DocumentSection[]): Titled {
   const [{ heading, paragraphs }, ...others] = sections
   const text = sections.flatMap(({ paragraphs }) => paragraphs).join('\n\n')
   if (isLetter(sections, text)) return { sections }
-  const headings = sections.flatMap(({ heading, paragraphs }) => [
-    ...(heading ? [heading] : []),
-    ...paragraphs.flatMap((text) => text.split('\n')).filter((line) => HEADING_MARK.test(line)),
+  const lines = sections.flatMap(({ heading, paragraphs }) => [
+    ...(heading ? [{ line: heading, isHeading: true }] : []),
+    ...paragraphs
+      .flatMap((text) => text.split('\n'))
+      .flatMap((line) => (line.trim() ? { line, isHeading: HEADING_MARK.test(line) } : [])),
   ])
+  const headings = lines.flatMap(({ line, isHeading }) => (isHeading ? line : []))
   const [first = '', ...below] = paragraphs.flatMap(blocksOf)
   const [line] = (heading || first).split('\n', 1)
-  // Names and a day may stand above the title of an essay. What several headings say is the subject of all.
-  const isSaid = [line, headings[0] ?? ''].some((own) => isShortLine(own) && saysAll(own, title))
-  if (isSaid && headings.filter((other) => saysAll(other, title)).length < 2) return { sections }
+  // What several headings say is the subject of all.
+  const isSubject = headings.filter((other) => saysAll(other, title)).length > 1
+  if (isShortLine(line) && saysAll(line, title) && !isSubject) return { sections }
+
+  // An essay or a certificate has names and a day above its own title.
+  const own = lines.findIndex(({ line, isHeading }) => isHeading || BOLD_LINE.test(line))
+  const isBelowNames = own > 0 && lines.slice(0, own).every(({ line }) => isShortLine(line))
+  const said = lines[own]?.line
+  if (isBelowNames && (saysAll(said, title) || saysAll(title, said))) return { sections }
 
   const isBold = !heading && BOLD_LINE.test(first)
   const isOwnLine = heading || isBold || (HEADING_MARK.test(first) && first === line)

@@ -293,6 +293,7 @@ test.each([
   ['a question about it', 'Rome', ['What is Rome?', 'Food'], ['Rome', 'What is Rome?', 'Food']],
   ['its parts name it', 'Rome', ['Old Rome', 'Rome today'], ['Rome', 'Old Rome', 'Rome today']],
   ['names above it', 'Ghosts', ['', 'Tom Ford', '# Ghosts', '## Sources'], ['Tom Ford', 'Ghosts', 'Sources']],
+  ['a school above it', 'Marks of Mia', ['', 'Oak School', '**Marks: Mia**'], ['Oak School', 'Marks: Mia']],
 ])('a document has one title: %s', async (_, title, [heading, ...others], shown) => {
   const sections = heading ? [heading, ...others].map((heading) => ({ heading })) : [{ paragraphs: others }]
   const { read } = await write('docx', { sections }, title)
