@@ -2,6 +2,7 @@ import type { DocumentIr } from '../../../common/documents.ts'
 import { codeIn, isTableRow } from '../../../common/markdown.ts'
 import { COUNTED, withBoxes, withoutBoldMarks, withoutQuoteMarks } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
+import { isPartMarked } from '../edits/headings.ts'
 import { blocksOf } from '../model.ts'
 import { notesApart } from '../notes.ts'
 import { type Picture, pictureRun, picturesIn } from './drawings.ts'
@@ -93,7 +94,11 @@ export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
     heading && paragraph(heading.replace(HEADING_MARK, ''), 'Heading1'),
     ...partsOf(paragraphs).map((part, i, parts) =>
       typeof part === 'string'
-        ? bodyParagraph(part, [parts[i - 1], parts[i + 1]].some(isItem), pictures.get(part))
+        ? bodyParagraph(part, {
+            isBesideItem: [parts[i - 1], parts[i + 1]].some(isItem),
+            isInChapter: !!heading,
+            picture: pictures.get(part),
+          })
         : wordTable(part, cellParagraph),
     ),
   ])
@@ -150,8 +155,15 @@ function linesApart(given: string): string[] {
 /** `part` may be a table. */
 const isItem = (part: unknown) => typeof part === 'string' && LIST_MARK.test(part)
 
+interface Around {
+  isBesideItem: boolean
+  /** Its section has a heading. */
+  isInChapter: boolean
+  picture?: Picture
+}
+
 /** By itself, "28. Dezember 2026" is a day and no item. */
-function bodyParagraph(text: string, isBesideItem: boolean, picture?: Picture): string {
+function bodyParagraph(text: string, { isBesideItem, isInChapter, picture }: Around): string {
   if (picture) return `<w:p>${pictureRun(picture, idOf(picture))}</w:p>`
   const code = codeIn(text)
   if (code !== undefined) return code && `<w:p><w:pPr><w:pStyle w:val="Code"/></w:pPr>${runOf(code)}</w:p>`
@@ -160,7 +172,10 @@ function bodyParagraph(text: string, isBesideItem: boolean, picture?: Picture): 
     const inner = blanks ? `<w:ind w:left="${720 + blanks * 120}" w:hanging="360"/>` : ''
     return paragraph(`${sign.replace('*', '•')}\t${text.slice(mark.length)}`, 'List', inner)
   }
-  if (HEADING_MARK.test(text)) return paragraph(text.replace(HEADING_MARK, ''), 'Heading2')
+  if (HEADING_MARK.test(text)) {
+    const isPart = isInChapter || isPartMarked(text)
+    return paragraph(text.replace(HEADING_MARK, ''), isPart ? 'Heading2' : 'Heading1')
+  }
   if (DIVIDER.test(text)) return paragraph('', undefined, RULE)
   const words = withoutQuoteMarks(text)
   return text.startsWith('> ') && words !== text

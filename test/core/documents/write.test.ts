@@ -319,6 +319,8 @@ test('tables, headings and links in Markdown are such in Word, and Arabic is wri
       'تكلفة 2026.',
     ])
     expect(part('word/document.xml').match(/<w:bidi\/>/g)).toHaveLength(1)
+    // Without a heading of its section it is a chapter.
+    expect(part('word/document.xml')).toContain('<w:pStyle w:val="Heading1"/>')
   }
 })
 
