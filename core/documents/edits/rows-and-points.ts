@@ -13,8 +13,10 @@ import { areNumberedAlike, behindItem, HEADING_MARK, isShortLine } from './headi
 import type { Lists } from './numbered-lists.ts'
 import { patternOf } from './paragraph-edits.ts'
 
-const POINT = /^ *(?:[-*•]|\d{1,2}[.)]) +/
-const BULLET = /^ *[-*•] +/
+const POINT = /^ *(?:[-*•☐☑]|\d{1,2}[.)]) +/
+/** With a box to tick, if it has one. */
+const BULLET = /^ *[-*•☐☑] +(?:\[[ x]\] +)?/i
+const TICK = /☑|(?<=\[)x/gi
 
 export const isPoint = (text = '') => POINT.test(text)
 const isLine = (text: string) => isTableRow(text) || isPoint(text)
@@ -42,7 +44,8 @@ export const withTabs = (text: string): string => (isTableRow(text) ? tableCells
 export function asPoint(text: string, beside: string, lists?: Lists): string {
   const [mark = ''] = (lists?.get(beside)?.hasMore === false ? POINT : BULLET).exec(beside) ?? []
   const isOther = isLine(text) || HEADING_MARK.test(text) || text.includes('\n')
-  return isOther || isShortLine(text) !== isShortLine(beside) ? text : mark + text
+  if (isOther || isShortLine(text) !== isShortLine(beside)) return text
+  return mark.replace(TICK, (tick) => (tick === '☑' ? '☐' : ' ')) + text
 }
 
 /** "Name:" or "Married?" */

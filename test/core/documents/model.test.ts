@@ -467,6 +467,15 @@ test('points of a list come and go, in whichever form a model wrote the list', (
 })
 
 test.each([
+  ['☐ Tent\n☑ Bag', '☐ Tent\n☑ Bag\n☐ Rope'],
+  ['- [ ] Tent\n- [x] Bag', '- [ ] Tent\n- [x] Bag\n- [ ] Rope'],
+])('one more thing to tick has an empty box: %j', (list, longer) => {
+  const ir = validateSpec('docx', { sections: [{ paragraphs: [list] }] }, 'Trip')
+  const edited = applyOps(ir, [{ op: 'add_paragraph', text: 'Rope', after: 'Bag' }]).ir
+  expect(edited.doc.sections[0].paragraphs).toEqual([longer])
+})
+
+test.each([
   ['one out', ['1. Cut', '2. Sew', '3. Iron'], { find: '2. Sew', text: '' }, '1. Cut|2. Iron'],
   ['the first out', ['1. Cut', '2. Sew', '3. Iron'], { find: '1. Cut', text: '' }, '1. Sew|2. Iron'],
   [
