@@ -239,7 +239,10 @@ test('what is calculated from amounts of a currency is one, but no share or coun
   expect(looks.map(([sum]) => sum)).toEqual(Array(5).fill(euros))
   expect(looks.flatMap(([, ...others]) => others)).not.toContain(euros)
   // A mark that is made of a mean has none of its decimals.
-  const marks = [['Mean', 'Mark'], [{ f: '=AVERAGE(2,3)', numFmt: '0.00' }, '=ROUND(A2,0)']]
+  const marks = [
+    ['Mean', 'Mark'],
+    [{ f: '=AVERAGE(2,3)', numFmt: '0.00' }, '=ROUND(A2,0)'],
+  ]
   const marked = validateSpec('xlsx', { sheets: [{ rows: marks }] }, 'Marks').sheets
   finishSheets(marked)
   expect(marked[0].rows[1][1].numFmt).toBeUndefined()
