@@ -189,7 +189,7 @@ export function slideBullets(fields: Record<string, unknown>): string[] {
 }
 
 const BEFORE_POINT = /\s*\n/
-const POINT = String.raw`(?:[-*•]|${COUNTED}) `
+const POINT = `(?:[-*•]|${COUNTED}) `
 const INNER_POINT = new RegExp(String.raw`\n *${POINT}`)
 const BEGINS_AS_POINT = new RegExp(`^ *${POINT}`)
 const indentOf = (text: string) => text.search(/\S|$/)

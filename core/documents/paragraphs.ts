@@ -11,7 +11,7 @@ export const MARGINS = ['hdr', 'ftr', 'dt', 'sldNum']
 export const TITLES = ['title', 'ctrTitle']
 /** How a list's item begins in a file; in plain text a space stands there. */
 const LIST_TAB = new RegExp(String.raw`^([-*•☐☑]|${COUNTED})\t`)
-const LIST_BLANK = new RegExp(String.raw`^([-*•☐☑]|${COUNTED}) +`)
+const LIST_BLANK = new RegExp(`^([-*•☐☑]|${COUNTED}) +`)
 /** Signs that have an element of their own. */
 export const SIGNS = new Map([
   ['br', '\n'],
