@@ -36,8 +36,8 @@ export interface SwarmJob {
   createdBy?: AgentCreator
   startedAt: number
   owner?: string
-  /** Where the reports go in place of the Downloads folder. */
-  exportDir?: string
+  /** Where the reports go in place of the Downloads folder; null saves none. */
+  exportDir?: string | null
   /** False asks for a toast in place of the note in the chat. */
   notify?: boolean
   /** Members that are queued do not start. */

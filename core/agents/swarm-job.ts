@@ -101,7 +101,7 @@ async function saveReports(
   { exportDir }: SwarmJob,
   outcome: Outcome,
 ): Promise<void> {
-  if (manager.members(swarmId)[0]?.private) return
+  if (exportDir === null || manager.members(swarmId)[0]?.private) return
   try {
     outcome.saved = await exportSwarm(manager, swarmId, exportDir)
   } catch (error) {

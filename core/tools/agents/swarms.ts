@@ -137,7 +137,7 @@ export const spawnAgents: Tool = {
 
     if (args.wait === false) {
       const list = agents.map(({ name, id }) => `${name} (${id})`).join(', ')
-      const text = `Started swarm "${swarmName}" (${swarmId}) with ${agents.length} agents running in parallel: ${list}. ${ctx.chatId ? POSTED_LATER : MERGE_THEM}`
+      const text = `Started swarm "${swarmName}" (${swarmId}) with ${agents.length} agents running in parallel: ${list}. ${ctx.chatId ? POSTED_LATER[args.reconcile === false ? 'apart' : 'merged'] : MERGE_THEM}`
       return { text, meta }
     }
     if (args.reconcile === false) return { text: await reportsOf(agentIds, ctx), meta }
@@ -152,19 +152,29 @@ export const spawnAgents: Tool = {
 }
 
 const MERGE_THEM = 'Call reconcile_agents with swarm_id when you want the combined answer.'
-const POSTED_LATER = postedLater('their combined answer', 'reconcile_agents with swarm_id')
+const POSTED_LATER = {
+  merged: postedLater('their combined answer', 'reconcile_agents with swarm_id'),
+  apart: postedLater('the report of each', 'wait_for_agents with their ids'),
+}
 
 /** Nobody waits for these agents. */
-const postLater = ({ swarmId, swarmName, agents: [first] }: Swarm, args: ToolArgs, ctx: ToolContext) =>
-  ctx.app.agents.startJob(swarmId, {
+function postLater({ swarmId, swarmName, agents }: Swarm, args: ToolArgs, { app, chatId }: ToolContext) {
+  if (args.reconcile === false) {
+    for (const agent of agents) app.agents.reportToChat(agent)
+    return
+  }
+  const [{ createdAt, owner }] = agents
+  app.agents.startJob(swarmId, {
     name: swarmName,
-    reconcile: args.reconcile !== false,
+    reconcile: true,
     instructions: textOf(args.reconcile_instructions),
-    parentChatId: ctx.chatId,
+    parentChatId: chatId,
     createdBy: 'assistant',
-    startedAt: first.createdAt,
-    ...(first.owner && { owner: first.owner }),
+    startedAt: createdAt,
+    exportDir: null,
+    ...(owner && { owner }),
   })
+}
 
 export const reconcileAgents: Tool = {
   name: 'reconcile_agents',
