@@ -3,14 +3,14 @@ import { safeJson } from '../../common/json.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 import { cutEnd } from '../../common/text.ts'
-import { LONGEST_EXCUSE } from '../models/excuse.ts'
+import { isExcuse, LONGEST_EXCUSE } from '../models/excuse.ts'
 import { markedLines } from '../models/read-reply.ts'
 
 const GOAL_LENGTH = 4000
 const ITEM_LENGTH = 2000
 const MAX_ITEMS = 100
-/** Of a list in plain words, fewer lines say too little to stand for some turns. */
-const FEWEST_LINES = 2
+/** So many lines are a list, also where its writer has left out the marks. */
+const FEWEST_LINES = 3
 /** Stands for a text in the form that the writer is asked to fill in. Tiny models give it back as it was. */
 const PLACEHOLDER = 'text'
 
@@ -46,8 +46,10 @@ const OTHER_NAMES: Partial<Record<ListField, string>> = {
 export function readSummary(reply: string): CheckpointSummary | null {
   const value = safeJson<unknown>(reply, null)
   if (isRecord(value)) return validateSummary(value)
-  const isSummary = markedLines(reply).length >= FEWEST_LINES || reply.trim().length > LONGEST_EXCUSE
-  return isSummary ? validateSummary({ goal: reply.trim() }) : null
+  const goal = reply.trim()
+  const isList = markedLines(goal).length > 0 || goal.split(/\n+/).length >= FEWEST_LINES
+  const isSummary = (isList && !isExcuse(goal)) || goal.length > LONGEST_EXCUSE
+  return isSummary ? validateSummary({ goal }) : null
 }
 
 export function validateSummary(value: unknown): CheckpointSummary | null {

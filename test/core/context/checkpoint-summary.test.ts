@@ -58,9 +58,12 @@ test('a summary reads as text', () => {
 test('a list in plain words is a summary, a refusal or a question is none, and no summary loses a file', () => {
   const words =
     '- Ann builds a boat of oak, 4.2 m long.\n- She wants to paint it blue before the first of May.'
-  expect(readSummary(words)).toEqual({ ...empty, goal: words })
+  const unmarked = 'Goal: a boat of oak, 4.2 m long\nDecided: blue\nTo do: the sail'
+  for (const list of [words, unmarked, '- Ann builds a boat of oak, 4.2 m long.'])
+    expect(readSummary(list)).toEqual({ ...empty, goal: list })
   const none = [
     'Sure!',
+    "I can't help with that. I can instead:\n- talk about boats\n- look for wood",
     'Het spijt me, maar ik kan dit gesprek niet samenvatten.\n\nIs er iets anders waarmee ik je kan helpen?',
     'Ik vat het gesprek zo voor je samen, maar ik heb eerst een vraag: gaat het je om de boot of om de verf?',
   ]
