@@ -14,7 +14,7 @@ const QUOTE = 160
 
 /** For whoever works where nobody reads the reply before it is told as done, or others build on it. */
 export const SAY_SO =
-  'If the task cannot be done, begin your last reply with the words "NOT DONE:", in English, and say why in one sentence.'
+  'If nothing of what the task asks for can be done, begin your last reply with the words "NOT DONE:", in English, and say why in one sentence.'
 const NOT_DONE = /^[\s*_#]*NOT DONE\b[\s*_:]*(.*)/
 
 export class PoorReply extends Error {
