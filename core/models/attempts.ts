@@ -35,12 +35,12 @@ export class Attempts {
     this.#canWait = canWait
   }
 
-  /** Milliseconds, or nothing when another attempt would not help. */
+  /** Milliseconds, or nothing when another attempt would not help. The line before free models lets its own go. */
   waitAfter(
     { status, retryable, retryAfter, pause, isOffline }: Partial<ModelError>,
     { kind }: RecoveryCard,
     info: ModelInfo,
-  ): number | undefined {
+  ): number | 'in line' | undefined {
     const { provider, free } = info
     const left = free && pause ? pause.until - Date.now() : 0
     // Without a network no agent can do anything about it. The person can.
@@ -53,8 +53,7 @@ export class Attempts {
     if (left > 0) {
       if (!isCounted(info)) return left
       this.#models.freeLimit.hold(pause!)
-      // The line before these models lets it go.
-      return 0
+      return 'in line'
     }
     const spread = SPREAD.from + (SPREAD.to - SPREAD.from) * Math.random()
     const isLocalAway = isOffline && provider === 'local'

@@ -167,7 +167,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
       if (wait === undefined) throw error
 
       models.retries++
-      if (wait) {
+      if (wait !== 'in line') {
         recovery.retryAfterMs = recovery.countdownMs = wait
         quietly(() => options.onRetry?.(recovery))
         models.waiting++

@@ -15,7 +15,7 @@ const LOCAL: ModelRef = { provider: 'local', id: 'small', server: 'near' }
 const messages = [{ role: 'user' as const, content: 'Hello?' }]
 
 /** A router that counts anew after some milliseconds. */
-async function countingRouter(limit: { requests: number; every: number }) {
+async function countingRouter(limit: { requests?: number; every: number; aDay?: number }) {
   const it = await modelApp()
   it.model.models = [...FAKE_MODELS, describeModel(FREE.id, 'Small, free')]
   it.model.behaveLike({ kind: 'router', limit })
@@ -62,6 +62,14 @@ test('the end of such a pause counts also where the router names it in the body 
   await it.app.models.complete({ ref: FREE, messages, onRetry })
   expect(waits[0]).toBeGreaterThan(300)
   expect(it.model.calls).toHaveLength(2)
+})
+
+test('a day whose free requests are used up is told at once', async () => {
+  await using it = await countingRouter({ aDay: 1, every: MINUTE })
+  const ask = () => it.app.models.complete({ ref: FREE, messages })
+  await ask()
+  await expect(ask()).rejects.toThrow('free-models-per-day. Add 10 credits')
+  expect(it.app.models.freeLimit.pauseFor()).toBe(0)
 })
 
 test('while much of the money is at work, the router names the time when some is free again', async () => {
