@@ -74,8 +74,8 @@ async function startWeb(host: App, requestedPort: number, isClosed: () => boolea
     if (isClosed()) return
   }
 
-  const lastLetIn: LastLetIn = new Map()
-  const server = http.createServer(LIMITS, (req, res) => void answer(host, lastLetIn, req, res))
+  const visitors: Visitors = new Map()
+  const server = http.createServer(LIMITS, (req, res) => void answer(host, visitors, req, res))
   await listen(server, requestedPort)
   const { port } = server.address() as AddressInfo
   host.web = { server, port, requestedPort }
@@ -96,18 +96,51 @@ function dropUnlisted(host: App): void {
   }
 }
 
-/** When the front end let each person in for the last time, whatever they asked for. */
-type LastLetIn = Map<string, number>
+/** What one person does in one organisation and role. */
+interface Visit {
+  /** When the front end forwarded their last request, whatever they asked for. */
+  heardAt: number
+  streams: Set<ServerResponse>
+}
+
+/** By address, then by organisation and role: in another browser somebody may be signed in as both. */
+type Visitors = Map<string, Map<string, Visit>>
+
+/** Milliseconds in which a window whose stream was ended connects again. */
+const RETURN = 15_000
+
+const isOver = ({ heardAt }: Visit) => Date.now() - heardAt > config.webStay.longest
 
 /**
- * Only the front end knows who has left, and a stream never asks it again. But every open window asks for the status
- * now and then: once none of that person's requests arrives any more, their streams end.
+ * Only the front end knows who has another role now, and a stream never asks it again. So when somebody comes as
+ * what they were not of late, their other streams end: the windows connect anew, as what the front end then says.
  */
-function endWhenRefused(stream: ServerResponse, person: string, lastLetIn: LastLetIn): void {
+function visitOf(visitors: Visitors, { user, org, role }: Sender): Visit {
+  const visits = visitors.getOrInsertComputed(user, () => new Map())
+  const visit = visits.getOrInsertComputed(`${org} ${role}`, () => ({ heardAt: 0, streams: new Set() }))
+  if (isOver(visit)) {
+    for (const other of visits.values()) {
+      for (const stream of other.streams) stream.destroy()
+      other.heardAt = Math.min(other.heardAt, Date.now() - config.webStay.longest + RETURN)
+    }
+  }
+  visit.heardAt = Date.now()
+  return visit
+}
+
+/**
+ * Nor does a stream learn who has left. But every open window asks for the status now and then: once none of that
+ * person's requests arrives any more, their streams end.
+ */
+function endWhenRefused(stream: ServerResponse, visit: Visit): void {
+  visit.streams.add(stream)
   const watch = setInterval(() => {
-    if (Date.now() - lastLetIn.get(person)! > config.webStay.longest) stream.destroy()
+    if (isOver(visit)) stream.destroy()
   }, config.webStay.look)
-  stream.once('close', () => clearInterval(watch))
+  stream.once('close', () => {
+    clearInterval(watch)
+    visit.streams.delete(stream)
+  })
 }
 
 const organisationOf = (host: App, entry: { id: string; name?: string }): App =>
@@ -115,7 +148,7 @@ const organisationOf = (host: App, entry: { id: string; name?: string }): App =>
 
 async function answer(
   host: App,
-  lastLetIn: LastLetIn,
+  visitors: Visitors,
   req: IncomingMessage,
   res: ServerResponse,
 ): Promise<void> {
@@ -126,12 +159,9 @@ async function answer(
     // A site in a tab of its own takes the member's cookie along wherever it sends that tab.
     const isBorrowed = url.pathname.startsWith('/api/') && isFromStranger(req)
     const sender = !isBorrowed && verifyWebRequest(req, host.store.getSecret(WEB_SECRET))
+    const visit = sender && visitOf(visitors, sender)
     const { app, who } = sender ? admit(host, sender) : admitFrame(host, req, url)
-    if (who) {
-      const person = `${who.org} ${who.user}`
-      lastLetIn.set(person, Date.now())
-      if (url.pathname === '/api/events') endWhenRefused(res, person, lastLetIn)
-    }
+    if (visit && url.pathname === '/api/events') endWhenRefused(res, visit)
     await app.handle(req, res, url, who)
   } catch (error) {
     if (res.headersSent) res.destroy()

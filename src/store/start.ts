@@ -61,8 +61,8 @@ export const start: Slice<StartSlice> = (set, get) => {
         asked,
         get().ready || isSidePage ? {} : firstChats(asked),
       ])
-      // Somebody else has signed in, in another window: nothing of the person before may stay here.
-      if (get().ready && payload.web?.user !== get().web?.user) return location.reload()
+      // Somebody else has signed in, in another window, or has another role: nothing from before may stay here.
+      if (get().ready && signedInAs(payload.web) !== signedInAs(get().web)) return location.reload()
       set((state) => {
         const taken = Object.assign({}, ...starts.map(({ take }) => take?.(payload, state)))
         const shown = show({ ...state, ...taken }, showing)
@@ -120,7 +120,7 @@ export const start: Slice<StartSlice> = (set, get) => {
       })
       if (isFirst) {
         get().saveSplit()
-        leaveToNextPerson(get().web?.user)
+        leaveToNextPerson(signedInAs(get().web))
         // Only the main page shows the status, and the small windows wait hidden all day.
         if (!isSidePage) setInterval(lookAround, STATUS_EVERY)
         // Whoever comes back to the window may just have started a model server.
@@ -145,12 +145,14 @@ export const start: Slice<StartSlice> = (set, get) => {
   }
 }
 
+const signedInAs = (web: StatePayload['web'] | null) => (web ? `${web.user} ${web.org} ${web.role}` : null)
+
 /** A browser has one sign-in for all its windows: what is sent from this one would now be somebody else's. */
-function leaveToNextPerson(user: string | undefined): void {
-  if (!user) return
-  remember(SIGNED_IN, user)
+function leaveToNextPerson(person: string | null): void {
+  if (!person) return
+  remember(SIGNED_IN, person)
   addEventListener('storage', ({ key, newValue }) => {
-    if (key === SIGNED_IN && newValue !== user) location.reload()
+    if (key === SIGNED_IN && newValue !== person) location.reload()
   })
 }
 

@@ -202,6 +202,15 @@ test('when somebody else signs in in the same browser, no open window goes on in
   expect(await draftIn(page)).toBe('')
 })
 
+test('an open window becomes that of the new role', async () => {
+  const { page } = await afterSaying('About our keys')
+  const elsewhere = { ...ANN, org: 'other' }
+  const session = Buffer.from(JSON.stringify(elsewhere)).toString('base64url')
+  await page.evaluate((session) => fetch(`/auth/login?session=${session}`), session)
+  await gone(page, '::-p-text(About our keys)')
+  await page.waitForSelector('#composer')
+})
+
 test('a member finds back after a dead line and a restart, and their drafts are nobody else’s', async () => {
   await using bench = await start()
   const front = await withFrontEnd(bench)

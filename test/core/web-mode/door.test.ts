@@ -187,6 +187,37 @@ test('who has left hears nothing more in a window that is still open, and everyb
   expect(bob.events.map(({ type }) => type)).not.toContain('chat.meta')
 })
 
+test('whoever gets another role hears nothing more as what they were, or hears on as both', async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const asRoot = { ...ANN, org: '*', role: 'super_admin' }
+  // The bench follows the host's events, too.
+  const streams = () => [bench.app.events.clients.size - 1, streamsOf(bench, 'acme')]
+  const before = await front.enter(asRoot)
+  const bob = await front.enter(BOB)
+  expect(streams()).toEqual([1, 1])
+
+  await front.enter(ANN)
+  await vi.waitUntil(() => streams()[0] === 0)
+  expect(streams()).toEqual([0, 2])
+  await bench.post('/api/chats')
+  await bob.get('/api/status')
+  expect(before.events.map(({ type }) => type)).not.toContain('chat.meta')
+
+  // In another browser she still is signed in as before: its window comes back at once.
+  await front.enter(asRoot)
+  expect(streams()).toEqual([1, 2])
+
+  // A role that was lent for an hour ends as it began, also where the front end now refuses the person.
+  const now = Date.now()
+  const clock = vi.spyOn(Date, 'now')
+  onTestFinished(() => clock.mockRestore())
+  clock.mockReturnValue(now + 3_600_000)
+  const member = await front.enter({ ...ANN, role: 'member' })
+  await expect(member.get('/api/state')).rejects.toMatchObject({ status: 403 })
+  await vi.waitUntil(() => streams().join() === '0,1')
+})
+
 test('a reply that comes later is fetched by whom it is for, with its failure', async () => {
   await using bench = await start()
   const front = await withFrontEnd(bench)
