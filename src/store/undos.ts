@@ -27,8 +27,8 @@ interface Work {
 
 /** What an answer and its agents have changed, in that order, and whether it can still be taken back. */
 export function changesOf({ parts, agentId }: Work, undos: OpenUndo[]) {
-  const steps = parts.flatMap((part) => (part?.type === 'tool' && part.meta) || [])
-  const agents = [agentId, ...steps.flatMap(({ agentIds }) => agentIds)]
+  const steps = parts.flatMap((part) => (part?.type === 'tool' && part.meta ? [part.meta] : []))
+  const agents = [agentId, ...steps.flatMap(({ agentIds }) => (Array.isArray(agentIds) ? agentIds : []))]
   const byAgents = undos.filter((undo) => undo.agentId && agents.includes(undo.agentId))
   const made = [...steps.flatMap(({ undo }) => undo ?? []), ...byAgents]
   return made.map(({ id, changed }) => ({ id, changed, isOpen: undos.some((undo) => undo.id === id) }))
