@@ -66,6 +66,10 @@ export function timezoneOf(name: unknown): string {
   return zone
 }
 
+/** Day and time as this PC writes them, by the clock of whoever reads them. */
+export const dayAndTime = (at: number | string, zone?: unknown) =>
+  new Date(at).toLocaleString(undefined, { timeZone: timezoneOf(zone) })
+
 export function tzParts(ms: number, zone: string): WallTime {
   const parts = clockOf(zone).formatToParts(ms)
   const part = (name: keyof WallTime) => Number(parts.find(({ type }) => type === name)!.value)

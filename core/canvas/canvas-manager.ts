@@ -107,8 +107,8 @@ export class CanvasManager {
     return this.#save({ ...this.load(chatId, owner), contextEnabled })
   }
 
-  exportMarkdown(chatId: string, owner?: Owner): string {
-    return boardMarkdown(this.load(chatId, owner), this.app.store.getChat(chatId)?.title)
+  exportMarkdown(chatId: string, owner?: Owner, timezone?: unknown): string {
+    return boardMarkdown(this.load(chatId, owner), this.app.store.getChat(chatId)?.title, timezone)
   }
 
   promptBlock(chatId: string): string {

@@ -1,5 +1,6 @@
 /** A board in words: for the model, and as a document. */
 import type { ChatCanvas, ChatCanvasCard } from '../../common/canvas.ts'
+import { dayAndTime } from '../../common/schedules/zones.ts'
 import { oneLine, truncate } from '../../common/text.ts'
 
 /** Characters of pinned cards in the system prompt. */
@@ -24,18 +25,18 @@ export function pinnedCardsBlock({ contextEnabled, cards }: ChatCanvas): string 
   return text && `\n\n## Canvas board context (pinned cards from this chat)\n${text}`
 }
 
-const timeOf = (at: number) => new Date(at).toLocaleString()
-
-export function boardMarkdown({ cards }: ChatCanvas, chatTitle?: string): string {
+/** `timezone`: whose clock tells the times; without it, this PC's. */
+export function boardMarkdown({ cards }: ChatCanvas, chatTitle?: string, timezone?: unknown): string {
+  const timeOf = (at: number) => dayAndTime(at, timezone)
   const paragraphs = [
     `# ${chatTitle || 'Canvas'} — Canvas board`,
     `Exported from Brennic AI, ${timeOf(Date.now())}`,
-    ...(cards.length ? cards.flatMap(paragraphsOf) : ['_No cards yet._']),
+    ...(cards.length ? cards.flatMap((card) => paragraphsOf(card, timeOf)) : ['_No cards yet._']),
   ]
   return `${paragraphs.join('\n\n')}\n`
 }
 
-function paragraphsOf(card: ChatCanvasCard): string[] {
+function paragraphsOf(card: ChatCanvasCard, timeOf: (at: number) => string): string[] {
   const { sourceMessageId, sourceAt, attachments, links, versions } = card
   const linkLines = links.map(({ to, label }) => `- ${label || to} -> ${to}`)
   const history = versions

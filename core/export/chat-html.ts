@@ -2,11 +2,12 @@ import type { Attachment, ToolPart } from '../../common/chats/messages.ts'
 import { escapeHtml } from '../../common/html.ts'
 import { plainLine } from '../../common/markdown.ts'
 import type { MediaPart } from '../../common/media/messages.ts'
+import { dayAndTime } from '../../common/schedules/zones.ts'
 import { cutEnd } from '../../common/text.ts'
 import type { EmbeddedFiles, ExportedFile } from './embed.ts'
 import { type ExportedMessage, modelName, sizeText, tokensOf, toolResult } from './exported-message.ts'
 import { renderMarkdownToHtml } from './markdown-html.ts'
-import { type ExportSettings, isoTime, localTime } from './options.ts'
+import { type ExportSettings, isoTime } from './options.ts'
 import { PRINT_STYLE } from './print-style.ts'
 
 /** Characters of a question in the contents. */
@@ -70,9 +71,9 @@ export async function messageHtml(
   files: EmbeddedFiles,
 ): Promise<string> {
   const { message, isUser, heading, text, sources, attachments, parts, error } = exported
-  const { meta, tools } = settings
+  const { meta, tools, timezone } = settings
   const iso = meta && isoTime(message.createdAt)
-  const time = iso && ` <time datetime="${iso}">${escapeHtml(localTime(iso))}</time>`
+  const time = iso && ` <time datetime="${iso}">${escapeHtml(dayAndTime(iso, timezone))}</time>`
   const blocks = [`<h2>${escapeHtml(heading)}${time || ''}</h2>`]
   if (meta && exported.model?.id) blocks.push(modelLine(exported, modelName(exported.model.id, settings)))
   if (text) blocks.push(renderMarkdownToHtml(text))

@@ -1,8 +1,9 @@
+import { dayAndTime } from '../../common/schedules/zones.ts'
 import { Redaction } from './redact.ts'
 
 /** What a caller asks for, under any of these names; everything is on by default. */
 export type ChatExportOptions = Partial<
-  Record<(typeof NAMES)[keyof typeof NAMES][number], unknown> & { exportedAt: unknown }
+  Record<(typeof NAMES)[keyof typeof NAMES][number] | 'exportedAt' | 'timezone', unknown>
 >
 
 const NAMES = {
@@ -22,6 +23,8 @@ export interface ExportSettings {
   exportedAt: string
   /** The time of the export as people write it. */
   exportedOn: string
+  /** Whose clock tells the times; without it, this PC's. */
+  timezone: unknown
   hide(text: unknown): string
   redaction: Redaction
 }
@@ -32,14 +35,17 @@ export function readOptions(options: ChatExportOptions): ExportSettings {
   const redact = isOn('redact')
   const redaction = new Redaction()
   const given = options.exportedAt ?? Date.now()
-  const exportedAt = isoTime(given) ?? String(given)
+  const { timezone } = options
+  const iso = isoTime(given)
+  const exportedAt = iso ?? String(given)
   return {
     tools: isOn('tools'),
     attachments: isOn('attachments'),
     meta: isOn('meta'),
     redact,
     exportedAt,
-    exportedOn: localTime(exportedAt),
+    exportedOn: iso ? dayAndTime(iso, timezone) : exportedAt,
+    timezone,
     redaction,
     hide: (text) => (redact ? redaction.text(String(text ?? '')) : String(text ?? '')),
   }
@@ -54,6 +60,3 @@ export function isoTime(value: unknown): string | null {
   const date = new Date(value as number)
   return value == null || Number.isNaN(date.getTime()) ? null : date.toISOString()
 }
-
-export const localTime = (value: number | string) =>
-  isoTime(value) ? new Date(value).toLocaleString() : String(value)

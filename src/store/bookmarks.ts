@@ -1,5 +1,6 @@
 import type { BookmarkRow } from '../../common/chats/chats.ts'
 import type { Highlight, MessageBookmark } from '../../common/chats/messages.ts'
+import { defaultTimezone } from '../../common/schedules/zones.ts'
 import { api, post } from '../api/client.ts'
 import { listRefresher } from './joined.ts'
 import { withField } from './lists.ts'
@@ -85,7 +86,9 @@ export const bookmarks: Slice<BookmarksSlice> = (set, get) => {
     },
 
     async exportBookmarks() {
-      const reply = await post<string | { raw?: string }>('/api/bookmarks/export')
+      const reply = await post<string | { raw?: string }>('/api/bookmarks/export', {
+        timezone: defaultTimezone(),
+      })
       return typeof reply === 'string' ? reply : (reply.raw ?? '')
     },
   }

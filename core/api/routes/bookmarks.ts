@@ -3,6 +3,7 @@ import { filterBookmarks } from '../../../common/chats/bookmarks.ts'
 import type { BookmarkRow } from '../../../common/chats/chats.ts'
 import { found } from '../../../common/errors.ts'
 import type { ServerEvents } from '../../../common/events.ts'
+import { dayAndTime } from '../../../common/schedules/zones.ts'
 import { is } from '../../../common/shape.ts'
 import type { Routes } from '../route.ts'
 
@@ -46,15 +47,19 @@ export function registerBookmarkRoutes({ open }: Routes, app: App): void {
     return { bookmarks: filterBookmarks(rows, query.get('q') ?? '', query.get('tag') ?? '') }
   })
 
-  open('POST', '/api/bookmarks/export', { chatId: is.plain }, async ({ body, owner }) => {
+  open('POST', '/api/bookmarks/export', { chatId: is.plain, timezone: is.plain }, async ({ body, owner }) => {
     const rows = await store.listBookmarks({ owner })
     const chosen = body.chatId ? rows.filter((row) => row.chatId === body.chatId) : rows
-    return { raw: bookmarksMarkdown(chosen), type: 'text/markdown; charset=utf-8', __json: true }
+    return {
+      raw: bookmarksMarkdown(chosen, body.timezone),
+      type: 'text/markdown; charset=utf-8',
+      __json: true,
+    }
   })
 }
 
-function bookmarksMarkdown(rows: BookmarkRow[]): string {
-  const lines = ['# Saved messages', '', `Exported from Brennic AI, ${new Date().toLocaleString()}`, '']
+function bookmarksMarkdown(rows: BookmarkRow[], timezone: unknown): string {
+  const lines = ['# Saved messages', '', `Exported from Brennic AI, ${dayAndTime(Date.now(), timezone)}`, '']
   rows.forEach((row, index) => {
     const { chatId, chatTitle, role, text, bookmark } = row
     if (chatId !== rows[index - 1]?.chatId) lines.push(`## ${chatTitle}`, '')

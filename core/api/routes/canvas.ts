@@ -28,8 +28,8 @@ export function registerCanvasRoutes({ open }: Routes, app: App): void {
   open('POST', '/api/chats/:id/canvas/context', ({ params, body, who }) =>
     canvas.setContextEnabled(params.id, body.enabled !== false, who?.user),
   )
-  open('POST', '/api/chats/:id/canvas/export', async ({ params, who }) => {
-    const raw = canvas.exportMarkdown(params.id, who?.user)
+  open('POST', '/api/chats/:id/canvas/export', async ({ params, body, who }) => {
+    const raw = canvas.exportMarkdown(params.id, who?.user, body.timezone)
     if (who?.scoped || app.tenant) return rawReply({ raw, type: 'text/markdown; charset=utf-8' })
     const name = fileNameOf(`${app.store.getChat(params.id)?.title || 'chat'} canvas`, 'canvas')
     return { path: await saveToDownloads(app, name, '.md', raw), raw }

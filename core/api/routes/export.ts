@@ -40,7 +40,7 @@ const FILES = new Map([
   ['json', JSON_FILE],
 ])
 /** The switches take anything for an answer. */
-const OPTIONS = { format: is.plain, exportedAt: is.plain }
+const OPTIONS = { format: is.plain, exportedAt: is.plain, timezone: is.plain }
 
 /** A format that we don't know is Markdown. A name that every object has, such as `constructor`, is no format. */
 function formatOf(value: unknown): string {
@@ -62,6 +62,7 @@ export function registerExportRoutes({ host, open }: Routes, app: App): void {
       attachments: isOn('attachments'),
       meta: isOn('meta'),
       redact: isOn('redact'),
+      timezone: query.get('timezone'),
     })
     const { type, content } = fileOf(formatOf(query.get('format')))
     return rawReply({ raw: content(made), type })

@@ -1,6 +1,7 @@
 import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { errorText } from '../../../common/errors.ts'
 import { fileNameOf } from '../../../common/files.ts'
+import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { hideSecretValues } from '../../../common/secrets.ts'
 import { api, post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -11,7 +12,9 @@ export async function exportChat({ id, title }: Pick<ChatMeta, 'id' | 'title'>):
   const { web, toast } = useAppStore.getState()
   try {
     if (web) {
-      const text = await api<string>(`/api/chats/${id}/export`)
+      const text = await api<string>(
+        `/api/chats/${id}/export?timezone=${encodeURIComponent(defaultTimezone())}`,
+      )
       download(`${fileNameOf(hideSecretValues(title), 'chat')}.md`, text)
       const [, hidden] = /\nHidden: (.+)\n$/.exec(text) ?? []
       if (hidden) toast(`The file leaves out ${hidden}.`, 'ok')

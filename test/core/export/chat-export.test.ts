@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
+import { HOUR } from '../../../common/time.ts'
 import { buildChatExport } from '../../../core/export/chat-export.ts'
 import { type Bench, start } from '../../start.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
@@ -81,6 +82,23 @@ test('a chat comes as Markdown, as a page and as a record, without its secrets',
   expect(plain).toContain(KEY)
   expect(plain).toMatch(/^# Eggs: soft\/hard\n\nExported from Brennic AI\n\n## You\n/)
   expect(plain).not.toMatch(/look_up|Tokens/)
+})
+
+test('an export bears its day, by the clock of whoever asks for it', async () => {
+  const before = Date.now()
+  const { exportedAt } = JSON.parse((await get('?format=json')).text)
+  expect(Date.parse(exportedAt)).toBeGreaterThanOrEqual(before)
+  expect(Date.parse(exportedAt)).toBeLessThanOrEqual(Date.now())
+
+  const made = (more: object) =>
+    buildChatExport(chat, undefined, { exportedAt: '2026-03-01T22:30Z', ...more })
+  const inTokyo = new Date('2026-03-02T07:30Z').toLocaleString()
+  const asked = new Date(chat.messages[0].createdAt + 9 * HOUR).toLocaleString()
+  const { html, markdown } = await made({ timezone: 'Asia/Tokyo' })
+  expect(markdown).toContain(`Exported from Brennic AI, ${inTokyo}\n`)
+  expect(html).toContain(`Exported from Brennic AI on ${inTokyo}`)
+  expect(html).toContain(`>${asked}</time>`)
+  expect((await made({ exportedAt: 'the last day' })).markdown).toContain('Brennic AI, the last day\n')
 })
 
 test('a PDF is printed by the desktop; without a printer the page itself comes', async () => {
