@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
 import type { AnswerStatus, AssistantMessage, ToolPart } from '../../../common/chats/messages.ts'
 import type { Reply } from '../../fakes/model-server.ts'
@@ -185,6 +185,28 @@ test('an answer that stands is what the next try replaces, until the person writ
   expect((await read(bench, id)).replaced).toBeUndefined()
   await expect(bench.post(`/api/chats/${id}/restore-earlier`)).rejects.toThrow('gone by now')
   expect(messages).toHaveLength(2)
+})
+
+test('behind a whole answer the earlier one waits for a minute, behind one that was cut off for longer', async () => {
+  await using bench = await start()
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  onTestFinished(() => timers.mockRestore())
+  const passMinute = () => {
+    for (const [tick, wait] of timers.mock.calls) if (wait === 60_000) (tick as () => void)()
+  }
+  for (const [reply, isKept] of [
+    ['Better', false],
+    [{ text: 'Half', ends: 'broken' }, true],
+  ] as const) {
+    const { id, messages } = await chatWith(bench, 'One')
+    bench.model.reply(reply)
+    timers.mockClear()
+    await nextAnswer(bench, () => bench.post(`/api/chats/${id}/regenerate`, { msgId: messages[1].id }))
+    await vi.waitUntil(() => !bench.app.chats.isBusy(id))
+    expect(bench.app.store.getChat(id)!.replaced).toBeDefined()
+    passMinute()
+    expect(!!bench.app.store.getChat(id)!.replaced).toBe(isKept)
+  }
 })
 
 test('a whole answer is still in reach behind several that were cut off, after a restart too', async () => {
