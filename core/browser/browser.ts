@@ -110,6 +110,8 @@ export interface HeldField {
 
 export interface SecretOptions extends InputOptions {
   submit?: boolean
+  /** It is a user name, which may well be an ordinary word. */
+  isName?: boolean
   /** Nothing is filled once the held field has gone, with its page or without. */
   held?: HeldField
 }

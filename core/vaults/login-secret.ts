@@ -5,6 +5,9 @@ import { isVaultName, vaultGet } from './values.ts'
 
 const USERNAME = /:username$/i
 
+/** Whether a reference names a user name, also by the name under which a login keeps it. */
+export const isForUsername = (reference: string): boolean => /[:_]username$/i.test(reference.trim())
+
 export const noCredential = (reference: string) =>
   new StatusError(404, `No credential found for "${reference}".`)
 

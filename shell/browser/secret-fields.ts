@@ -29,7 +29,8 @@ export async function fill(
   const { held } = options
   if (held && held.tabId !== tab.id) throw new Error(OTHER_PAGE)
   const element = held ?? numbered(tab, ref, options)
-  tab.secrets.add(text)
+  if (options.isName) tab.secrets.addName(text)
+  else tab.secrets.add(text)
   const outcome = await tab
     .call<'gone' | 'no site' | 'no field' | 'filled'>(fillSecret, { ...element, text }, element)
     .catch((error) => {

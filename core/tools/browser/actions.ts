@@ -2,6 +2,7 @@ import { asText, lines } from '../../../common/text.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { HeldField } from '../../browser/browser.ts'
 import { browserOf, callerTab, seenAt } from '../../browser/callers.ts'
+import { isForUsername } from '../../vaults/login-secret.ts'
 import { otherSiteOf } from '../../vaults/login-site.ts'
 import { fields, flag, text, textArgument, whole } from '../arguments.ts'
 import { after, type BrowserTool } from './step.ts'
@@ -182,7 +183,7 @@ export const fillSecret: BrowserTool = {
     const held = fieldsAskedFor.get(args)
     if (held === null) throw new Error(NO_FIELD)
     const value = await app.resolveVaultSecret!(reference, { owner: app.approvals.ownerOf(step.ctx) })
-    await step.browser.fillSecret(ref, value, { ...step, submit, held })
+    await step.browser.fillSecret(ref, value, { ...step, submit, held, isName: isForUsername(reference) })
     const filled = `Filled [${ref}] from vault entry "${reference}" (${value.length} characters, value hidden)`
     return after(step, `${filled}${andEnter(submit)}.`)
   },

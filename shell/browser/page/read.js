@@ -3,13 +3,15 @@
 /** What the browser reads in a page. Each function travels as text, and uses only `page` (`world.js`). */
 
 /** The elements that can be used, a line for each without its number, and the text from where the page stands. */
-export function readDocument({ limits, reading, secrets, hidden }) {
+export function readDocument({ limits, reading, secrets, names, hidden }) {
   const { page } = globalThis
   const { around, CONTROLS } = page
   const written = [...page.filled].map((field) => field.isContentEditable && field.innerText.trim())
   // Before anything is cut short: half a secret would not be found.
   const hide = (text) =>
-    [...secrets, ...written.filter(Boolean)].reduce((rest, secret) => rest.replaceAll(secret, hidden), text)
+    [...secrets, ...written.filter(Boolean)]
+      .reduce((rest, secret) => rest.replaceAll(secret, hidden), text)
+      .replace(new RegExp(names, 'g'), hidden)
   const short = (text, length) => hide(text).slice(0, length).replace(/\n/g, ' ')
 
   function contentOf(element) {

@@ -30,10 +30,12 @@ export function fillSecret({ reading, index, key, text }) {
 }
 
 /** Until `uncoverSecrets`, no secret can be read in a picture: in its field, or where the page repeats it. */
-export function coverSecrets({ secrets }) {
+export function coverSecrets({ secrets, names, any }) {
   const { page } = globalThis
   const mark = 'data-brennic-secret'
   const covered = new Set(page.fieldsOfSecrets())
+  const name = new RegExp(names)
+  const isTold = (text) => secrets.some((secret) => text.includes(secret)) || name.test(text)
   const sheets = new Map()
   const coverIn = (root) => {
     const sheet = new CSSStyleSheet()
@@ -43,12 +45,11 @@ export function coverSecrets({ secrets }) {
   }
   for (const element of page.elementsIn(document)) {
     if (element.matches('input, textarea')) {
-      const holds = secrets.some((secret) => element.value.includes(secret))
-      if (holds || page.isSecret(element)) covered.add(element)
+      if (isTold(element.value) || page.isSecret(element)) covered.add(element)
     }
-    if (!secrets.length) continue
+    if (!any) continue
     const texts = element.childNodes.values().filter(({ nodeType }) => nodeType === Node.TEXT_NODE)
-    if (texts.some(({ data }) => secrets.some((secret) => data.includes(secret)))) covered.add(element)
+    if (texts.some(({ data }) => isTold(data))) covered.add(element)
   }
   for (const element of covered) {
     const root = element.getRootNode()

@@ -89,3 +89,18 @@ test('a saved password reaches the form, and no reply, event, file or picture', 
   })
   expect(holders).toEqual([])
 })
+
+test('a saved user name is hidden as a word of its own, and never in an address', async () => {
+  const site = await new Site().listen()
+  onTestFinished(() => site.close())
+  await using bench = await start()
+  await using _browser = withBrowser(bench)
+  await bench.post('/api/vault', { service: 'site', label: 'main', username: 'admin', password: MAIN })
+  const use = browserUser(bench, {})
+  const html = `<input title=User><a href="/admin/images/"><img width=20 height=20></a><p>Signed in as admin. Ask admin@site.example or an administrator.`
+  await use('open', { url: site.page('/admin/', html) })
+  const page = await use('fill_secret', { ref: 1, vault_path: 'site:username' })
+  expect(page).toContain(`URL: ${site.origin}/admin/`)
+  expect(page).toContain('[1] input:text "User"\n[2] a "/admin/images/"')
+  expect(page).toContain('Signed in as (from vault). Ask admin@site.example or an administrator.')
+})
