@@ -47,7 +47,12 @@ interface Place {
 }
 
 /** Where an element lies in the page's view. */
-async function lookFor(tab: BrowserTab, ref: number, options: InTab, scrolls: boolean): Promise<Place> {
+async function lookFor(
+  tab: BrowserTab,
+  ref: number,
+  options: InTab,
+  scrolls?: 'least' | 'center',
+): Promise<Place> {
   const element = numbered(tab, ref, options)
   const place = await tab.call<Place | null>(pointAt, { ...element, scrolls }, element)
   if (!place) throw gone(ref)
@@ -70,8 +75,10 @@ async function lookFor(tab: BrowserTab, ref: number, options: InTab, scrolls: bo
 
 /** The page is scrolled only for what cannot be clicked as it stands: lists and calendars move with their field. */
 async function placeOfElement(tab: BrowserTab, ref: number, options: InTab): Promise<Place> {
-  const place = await lookFor(tab, ref, options, false)
-  return place.isOutside || place.under ? lookFor(tab, ref, options, true) : place
+  let place = await lookFor(tab, ref, options)
+  for (const scrolls of ['least', 'center'] as const)
+    if (place.isOutside || place.under) place = await lookFor(tab, ref, options, scrolls)
+  return place
 }
 
 /** Scrolling moves things, such as a header that sticks, and a menu that opens moves by itself. */

@@ -2,15 +2,22 @@
 
 /** What the browser does to a page. Each function travels as text, and uses only `page` (`world.js`). */
 
-/** Says where to click an element, or what lies over it. With `scrolls` it brings it into view first. */
+/**
+ * Says where to click an element, or what lies over it. With `scrolls` it brings it into view first: "least" moves only
+ * what must be, since many an open list closes when the page around it moves, "center" also what shows but is covered.
+ */
 export function pointAt({ reading, index, scrolls }) {
   const { page } = globalThis
   const element = page.find(reading, index)
   const shown = element && page.shownBy(element)
   if (!shown?.getClientRects().length) return null
   if (scrolls) {
+    if (scrolls === 'least') shown.scrollIntoViewIfNeeded()
     // No further sideways than it takes: nobody could move a page back that hides what is too wide.
-    shown.scrollIntoView({ block: 'center', inline: 'nearest', behavior: 'instant' })
+    const block = scrolls === 'least' ? 'nearest' : 'center'
+    shown.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' })
+  }
+  if (scrolls === 'center') {
     // In a table that people scroll, a column that stays in place may lie over its edge.
     let table = page.around(shown)
     const isScrolled = ({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1

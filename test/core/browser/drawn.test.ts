@@ -293,3 +293,14 @@ test('in a list that the page draws an option is chosen by its words, in one ste
   // Any other button does something of its own.
   await expect(choose('Send', 'Yes')).rejects.toThrow('Could not choose "Yes"')
 })
+
+test('an option far down is clicked in a list that closes when the page around it moves', async () => {
+  const options = Array.from({ length: 30 }, (_, one) => `<p role=option>Zone ${one + 1}</p>`).join('')
+  const page =
+    await open(`<style>#list { position: absolute; top: 650px; height: 100px; overflow: auto }</style>
+    <body style="height: 3000px"><div id=list>${options}</div><script>
+    list.onclick = ({ target }) => { document.title = target.textContent }
+    addEventListener('scroll', () => list.remove())</script>`)
+  expect(elementsOf(page)[24]).toBe('[25] option "Zone 25" (scroll to see)')
+  expect(await use('click', { ref: 25 })).toContain('Page: Zone 25')
+})
