@@ -29,7 +29,7 @@ export function answerPage(tab: BrowserTab, view: WebView): void {
   view.on('popup', (url, isPrivate) => openPopup(tab, view, url, isPrivate))
   view.on('opened', (view) => keepPopup(tab, view))
   view.on('link', (url) => void handOver(tab, view, url).catch((error) => tell(tab, errorText(error))))
-  view.on('download', (name, saved) => void tellDownload(tab, name, saved))
+  view.on('download', async (name, saved) => tellDownload(await placeOfDownload(tab, view), name, saved))
   view.on('signIn', () => tellHindrance(tab, signInAdvice(tab)))
   view.on('refused', () => tellHindrance(tab, CLOSED_ADDRESS))
   view.on('pressed', () => {
@@ -61,6 +61,16 @@ export function tell(tab: BrowserTab, sentence: string): void {
 function tellHindrance(tab: BrowserTab, sentence: string): void {
   tab.hindrance = sentence
   tell(tab, sentence)
+}
+
+/** A window that was opened for a file alone has nothing to show: it goes, and the page behind it tells of the file. */
+async function placeOfDownload(tab: BrowserTab, view: WebView): Promise<BrowserTab> {
+  const { browser, opener } = tab
+  if (!opener || !browser.tabs.has(opener.id) || POPUP.test(view.state.url)) return tab
+  const isEmpty = await view.runApart<boolean>('!document.body?.hasChildNodes()').catch(() => false)
+  if (!isEmpty) return tab
+  browser.closeTab(tab.id)
+  return opener
 }
 
 /** Where the name is taken, the file gets another: only its path leads to it. */

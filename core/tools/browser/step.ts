@@ -213,10 +213,13 @@ export const after = async (step: Step, sentence: string): Promise<string> =>
   lines(sentence, await pageNow(step))
 
 /** Empty where the page need not be shown. */
-async function pageNow({ browser, tabId, skips, ctx }: Step, heading = ''): Promise<string> {
+async function pageNow(step: Step, heading = ''): Promise<string> {
+  const { browser, tabId, skips, ctx } = step
   const now = callerTab(ctx.app, ctx) ?? tabId
   if (skips && now === tabId && urlOf(browser, now) === skips) return ''
   const move = now !== tabId && (browser.tabs.has(tabId) ? POPUP_OPENED : POPUP_CLOSED)
   const page = await browser.snapshot(now).catch(() => null)
+  // A window that was opened for a file alone has closed meanwhile.
+  if (!page && now !== tabId && !browser.tabs.has(now)) return pageNow(step, heading)
   return lines(move, page && `\n${heading}${snapshotText(page, TEXT_AFTER_ACTION, ctx)}`)
 }

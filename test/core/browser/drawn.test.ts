@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { browserUser, Site, withBrowser } from '../../fakes/browser.ts'
-import { type Bench, start } from '../../start.ts'
+import { type Bench, freshFolder, start } from '../../start.ts'
 
 /** What a page shows is what is read, clicked and typed into, however it is drawn. */
 const site = new Site()
@@ -303,4 +303,19 @@ test('an option far down is clicked in a list that closes when the page around i
     addEventListener('scroll', () => list.remove())</script>`)
   expect(elementsOf(page)[24]).toBe('[25] option "Zone 25" (scroll to see)')
   expect(await use('click', { ref: 25 })).toContain('Page: Zone 25')
+})
+
+test('a window that was opened for a file alone goes, and the page behind it tells of the file', async () => {
+  bench.app.downloadsDir = await freshFolder()
+  const plan = site.page('/plan', 'The plan', { 'content-disposition': 'attachment; filename="Plan.txt"' })
+  const blob = `window.URL.createObjectURL(new Blob(['x'], { type: 'application/zip' }))`
+  const tabs = [...browser.tabs.keys()]
+  for (const address of [`'${plan}'`, blob]) {
+    let said = await open(
+      `<title>Plans</title><button onclick="window.open(${address}, '', 'width=400')">Save`,
+    )
+    said = await use('click', { ref: 1 })
+    await expect.poll(async () => (said += await use('snapshot'))).toMatch(/has saved .*Page: Plans/s)
+    expect([...browser.tabs.keys()]).toEqual(tabs)
+  }
 })
