@@ -85,6 +85,8 @@ export function browserTool(tool: BrowserTool): Tool {
     const goesOn = GOES_ON.test(tool.name)
     if (goesOn && GOES_ON.test(next)) step.skips = urlOf(step.browser, step.tabId)
     const reply = await run(args, step).catch(async (error: FailedCall) => {
+      // What was to follow in the same page is not done now, and shows nothing.
+      step.skips = undefined
       if (goesOn && !step.signal.aborted) error.shows = await pageNow(step, 'The page now:\n')
       throw error
     })

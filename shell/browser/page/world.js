@@ -234,6 +234,22 @@ export function pageWorld() {
     return !top || isPartOf(top, element, new DOMRect(x, y)) ? '' : describe(top)
   }
 
+  /**
+   * Many a list is drawn anew every few seconds. Gives what stands in the place of an element that went with all around it,
+   * where just one part of the page is made alike and says the same.
+   */
+  function drawnAnew(element) {
+    const old = element.getRootNode()
+    if (old === element || !old.textContent?.trim()) return
+    const namesIn = (part) => Array.from(part.querySelectorAll('*'), ({ localName }) => localName)
+    const made = `${namesIn(old)}`
+    const same = [...document.querySelectorAll(old.localName)].filter(
+      ({ textContent }) => textContent === old.textContent,
+    )
+    const [one, other] = same.filter((part) => `${namesIn(part)}` === made)
+    if (one && !other) return one.querySelectorAll('*')[[...old.querySelectorAll('*')].indexOf(element)]
+  }
+
   /** The elements of each reading by its number, for as long as the page has them. */
   const readings = new Map()
 
@@ -267,7 +283,7 @@ export function pageWorld() {
     /** Nothing when the element has gone from the page. */
     find(reading, index) {
       const element = readings.get(reading)?.[index]?.deref()
-      return element?.isConnected ? element : undefined
+      return !element || element.isConnected ? element : drawnAnew(element)
     },
     /** The element that has the keyboard, also within shadow roots. */
     focused() {

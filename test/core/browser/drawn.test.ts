@@ -305,6 +305,20 @@ test('an option far down is clicked in a list that closes when the page around i
   expect(await use('click', { ref: 25 })).toContain('Page: Zone 25')
 })
 
+test('a line of a list that is drawn anew all the time can be clicked, but not another in its place', async () => {
+  const page = await open(`<div id=hosts></div><script>
+    let names = ['Office', 'Home']
+    const lineOf = (name) => '<li id=x' + Math.random() + '><a href="#">' + name + '</a> <button>Stop</button></li>'
+    const draw = () => { hosts.innerHTML = names.map(lineOf).join('') }
+    hosts.onclick = ({ target }) => { document.title = target.textContent }
+    draw()</script>`)
+  expect(elementsOf(page)).toHaveLength(4)
+  await browser.evaluate('draw()')
+  expect(await use('click', { ref: 3 })).toContain('Page: Home')
+  await browser.evaluate(`names = ['Office']; draw()`)
+  await expect(use('click', { ref: 4 })).rejects.toThrow('[4] is gone')
+})
+
 test('a window that was opened for a file alone goes, and the page behind it tells of the file', async () => {
   bench.app.downloadsDir = await freshFolder()
   const plan = site.page('/plan', 'The plan', { 'content-disposition': 'attachment; filename="Plan.txt"' })
