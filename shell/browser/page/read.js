@@ -97,8 +97,10 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     // `:is` passes over what is no selector any more.
     return `:is(${selectors.join()})`
   }
-  /** As the days of many a calendar. */
-  const withHand = new Set(document.querySelectorAll(selectorOf(({ cursor }) => cursor === 'pointer')))
+  /** As the days of many a calendar, and a frame around the cells of many a sheet. */
+  const isForClicks = ({ cursor, boxShadow, outlineWidth }) =>
+    cursor === 'pointer' || boxShadow.includes('inset') || Number.parseFloat(outlineWidth) > 0
+  const withHand = new Set(document.querySelectorAll(selectorOf(isForClicks)))
   /** As what can be done with each row of many a list. */
   const appearing = selectorOf(({ visibility, opacity }) => visibility === 'visible' || opacity > 0)
   const isShown = (element) => element.checkVisibility({ visibilityProperty: true, opacityProperty: true })
@@ -118,9 +120,9 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
   /** Many a control is one only by its script, and by the hand that the mouse becomes there. */
   const hasHand = (element) =>
     !!element && (getComputedStyle(element).cursor === 'pointer' || withHand.has(element))
-  function isWithinControl(element) {
+  function isWithinControl(element, controls = CONTROLS) {
     let outer = element
-    while (outer && !outer.matches(CONTROLS)) outer = around(outer)
+    while (outer && !outer.matches(controls)) outer = outer.assignedSlot ?? around(outer)
     return !!outer
   }
   /** The element to name and to click for a control that is one only by its script. */
@@ -161,21 +163,45 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
   /** A cell that takes the keyboard can be chosen or changed, and so can what says only whether it is selected. */
   const CELL = ':is([role=gridcell][tabindex], [aria-selected]:not([role=row], [role=gridcell]))'
   const isCell = (element) =>
-    (element.matches(`${CELL}:not(${CONTROLS})`) && !element.querySelector(CONTROLS)) || isFixed(element)
+    (element.matches(`${CELL}:not(${CONTROLS})`) && !element.querySelector(CONTROLS)) ||
+    inGrids.has(element) ||
+    hasArrow(element) ||
+    isFixed(element)
 
   /** Where none of several words can be selected, they are there to be clicked: it is a menu or a sheet. */
   const isHeld = (element) => getComputedStyle(element).userSelect === 'none'
   const isHeldWhole = isHeld(document.body ?? document.documentElement)
   const hasWords = ({ childNodes }) =>
     Array.from(childNodes).some(({ nodeName, data }) => nodeName === '#text' && /[\p{L}\p{N}]/u.test(data))
-  function isAmongOthers(element) {
+  /** The largest part around an element that is so, too. None where an application says it of all that it shows. */
+  function wholeAround(element, isSo) {
     let whole = element
-    while (around(whole) && isHeld(around(whole))) whole = around(whole)
+    while (around(whole) && isSo(around(whole))) whole = around(whole)
     const { width, height } = whole.getBoundingClientRect()
-    // Many an application says it of all that it shows.
     const isAll = width > 0.9 * innerWidth && height > 0.9 * innerHeight && whole.localName !== 'table'
-    return !isAll && whole.textContent.trim() !== element.textContent.trim()
+    return isAll ? undefined : whole
   }
+  function isAmongOthers(element) {
+    const whole = wholeAround(element, isHeld)
+    return !!whole && whole.textContent.trim() !== element.textContent.trim()
+  }
+  /** Over a text the mouse is a bar, unless the page says that it is there to be clicked. Over labels it never is one. */
+  const isArrow = (element) => getComputedStyle(element).cursor === 'default'
+  const hasArrow = (element) =>
+    hasWords(element) &&
+    isArrow(element) &&
+    isFirstInBox(element) &&
+    !element.querySelector(CONTROLS) &&
+    !isWithinControl(element, `${CONTROLS}, label`) &&
+    !!wholeAround(element, isArrow)
+  /** A grid that takes the keyboard as a whole has no cells of its own to take it. */
+  const inGrids = new Set(
+    Array.from(document.querySelectorAll('[role=grid][tabindex="0"]'), (grid) => [
+      ...grid.querySelectorAll(`:not(${CONTROLS}, ${CELL}, ${CELL} *)`),
+    ])
+      .flat()
+      .filter((one) => hasWords(one) && !hasHand(one) && !isWithinControl(one)),
+  )
   const firstWithWords = (box) =>
     [box, ...box.querySelectorAll('*')].find((one) => hasWords(one) && page.isVisible(one))
   /** A long program has thousands of lines in one box. */
