@@ -38,6 +38,8 @@ export interface Held {
 export interface Typed extends PagePlace {
   /** What the field holds, where that is not the text. */
   held?: Held
+  /** The text stands in a cell of a table that was opened for it, and that many a page keeps only after Enter. */
+  waitsForEnter?: boolean
 }
 
 export interface SubmitOutcome extends PagePlace {
@@ -144,6 +146,8 @@ export interface Browser {
   dropCachedPages(): void
   /** Says who is about to work in a tab; `show` asks for the panel. */
   begin(driver: string, tabId: string, options?: { show?: boolean }): void
+  /** A chat or agent has done its work there. What it has written is kept, as if somebody went on to something else. */
+  finish(tabId: string): Promise<void>
   /** The person used the panel: for a while no chat or agent changes what it shows. */
   touch(): void
   /** Wipes what sites have stored in a partition, and what the person has allowed them there. */

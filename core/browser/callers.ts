@@ -28,10 +28,11 @@ export function browserOf(app: App): Browser {
   return app.bridge.browser
 }
 
-export function callerOf(browser: Browser, { agentId, chatId, agentName }: CallerContext): Caller {
-  const key = agentId ? `agent:${agentId}` : chatId ? `chat:${chatId}` : `caller:${agentName || 'assistant'}`
-  return callers.getOrInsert(browser, new Map()).getOrInsert(key, { identityId: ME.id, tabs: new Map() })
-}
+const keyOf = ({ agentId, chatId, agentName }: CallerContext) =>
+  agentId ? `agent:${agentId}` : chatId ? `chat:${chatId}` : `caller:${agentName || 'assistant'}`
+
+export const callerOf = (browser: Browser, ctx: CallerContext): Caller =>
+  callers.getOrInsert(browser, new Map()).getOrInsert(keyOf(ctx), { identityId: ME.id, tabs: new Map() })
 
 /** What the caller's tabs are marked with. */
 export function labelOf(app: App, { agentId, chatId, agentName }: CallerContext): string {
@@ -92,6 +93,13 @@ export function adoptTab(browser: Browser, ctx: CallerContext, tabId: string): s
   caller.tabs.set(identity.id, [...path.slice(0, path.indexOf(opener?.id ?? '') + 1), tabId])
   caller.leftPopup = popupOf(browser, tabId)
   return tabId
+}
+
+/** The caller has given its answer. */
+export async function finishInBrowser(app: App, ctx: CallerContext): Promise<void> {
+  const { browser } = app.bridge
+  const tabId = browser && callers.get(browser)?.has(keyOf(ctx)) && callerTab(app, ctx)
+  if (tabId) await browser.finish(tabId).catch(() => {})
 }
 
 /** Opens a further tab for the caller, in the background, and makes it the one that it works in. */

@@ -3,6 +3,7 @@ import type { ComingRetry } from '../../common/chats/messages.ts'
 import type { ModelMessage, ReasoningEffort, Shortfall, Usage } from '../../common/models/models.ts'
 import type { RecoveryCard } from '../../common/recovery.ts'
 import type { Sink } from '../../common/tools.ts'
+import { finishInBrowser } from '../browser/callers.ts'
 import { type NextRequest, nextRequest } from '../context/request.ts'
 import type { Talk } from '../context/talk.ts'
 import type { CompleteOptions } from '../models/complete.ts'
@@ -59,6 +60,12 @@ interface LoopResult {
 
 /** Lets a model work with tools, step after step, until it answers without calling one. */
 export async function runLoop(options: LoopOptions): Promise<LoopResult> {
+  const result = await workOn(options)
+  await finishInBrowser(options.app, options.ctx)
+  return result
+}
+
+async function workOn(options: LoopOptions): Promise<LoopResult> {
   const { ref, messages, sink, signal, maxSteps = MAX_STEPS, sources = [] } = options
   const usage: Usage = { ...noUsage(), steps: 0 }
   let lastText = ''

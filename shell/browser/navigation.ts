@@ -9,6 +9,7 @@ import { CLOSED_ADDRESS, gateOf, normalizeUrl, withoutHttps } from './address.ts
 import { loadFailure, speaksNoHttps } from './load-failure.ts'
 import { signInAdvice, UNSAVED } from './page-wishes.ts'
 import type { BrowserTab } from './tab.ts'
+import { leaveText } from './typing.ts'
 
 /** How long a page may respond before it is read again. */
 const AFTER = { load: 600, history: 400 }
@@ -21,6 +22,7 @@ export async function navigate(tab: BrowserTab, typed: string, who: Who) {
   const url = normalizeUrl(typed)
   if (!(await gateOf(tab.browser.app).mayOpen(url))) throw new Error(CLOSED_ADDRESS)
   await takeTurn(tab, who)
+  if (!who.byPerson) await leaveText(tab)
   const view = await tab.opened
   await view.thaw()
   tab.hindrance = ''
@@ -54,6 +56,7 @@ async function load(view: WebView, url: string, typed: string): Promise<void> {
 
 export async function history(tab: BrowserTab, step: HistoryStep, who: Who): Promise<PagePlace> {
   await takeTurn(tab, who)
+  if (!who.byPerson) await leaveText(tab)
   const view = await tab.opened
   await view.thaw()
   tab.hindrance = ''

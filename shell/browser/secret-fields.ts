@@ -26,6 +26,7 @@ export async function fill(
   options: SecretOptions,
 ): Promise<PagePlace> {
   await takeTurn(tab, options)
+  tab.isWriting = true
   const { held } = options
   if (held && held.tabId !== tab.id) throw new Error(OTHER_PAGE)
   const element = held ?? numbered(tab, ref, options)

@@ -68,6 +68,8 @@ export class BrowserTab {
   note = ''
   /** The question of the page that gets OK. */
   okTo?: string
+  /** A driver has written something, and its field may still have the keyboard. */
+  isWriting = false
   /** What has kept the tab from where it was last sent, in a sentence. */
   hindrance = ''
   /** The page that was not left, until it is. */

@@ -1,12 +1,14 @@
 import { MODIFIERS, type PageInput } from '../../common/browser.ts'
 import type { Held, Typed, TypeOptions } from '../../core/browser/browser.ts'
-import { gone, noField, numbered, placeOf, press, send, takeTurn } from './actions.ts'
+import { gone, noField, numbered, placeOf, press, send, takeTurn, withAnswers } from './actions.ts'
 import type { Numbered } from './numbers.ts'
-import { focusField, hasSelection, heldText, pasteText, setWhole } from './page/act.js'
+import { focusField, hasSelection, heldText, leaveWriting, pasteText, setWhole } from './page/act.js'
 import type { BrowserTab } from './tab.ts'
 
 /** How long a page may respond before it is read again. */
 const PAUSE = 300
+/** A page that is frozen keeps nothing, and nobody waiting. */
+const LEAVING = 2000
 /** Lists that ask somebody else wait for a pause of some 300 milliseconds. */
 const LOOKED_UP = 500
 /**
@@ -40,6 +42,10 @@ interface Focus {
   keys?: boolean
   /** The field holds a single line. */
   isLine?: boolean
+  /** It is a cell that was opened to be written in. */
+  isCell?: boolean
+  /** What lies over an element that takes no text. */
+  cover?: string
 }
 
 export async function type(
@@ -51,8 +57,12 @@ export async function type(
   const { clear = true, submit } = options
   await takeTurn(tab, options)
   const element = ref === undefined ? undefined : numbered(tab, ref, options)
-  const { state, keys, isLine } = await tab.call<Focus>(focusField, { ...element, clear }, element)
+  tab.isWriting = true
+  const focus = await tab.call<Focus>(focusField, { ...element, clear }, element)
+  const { state, keys, isLine, isCell, cover } = focus
   if (state === 'gone') throw gone(ref)
+  if (cover)
+    throw new Error(tab.secrets.hide(`Nothing was typed: over [${ref}] lies ${cover}. Deal with that first.`))
   if (state === 'no field') throw noField(ref)
   // Such as a date that is chosen in a calendar.
   if (state === 'read-only')
@@ -84,7 +94,18 @@ export async function type(
   return {
     ...placeOf(tab),
     held: after && after.text !== text ? (tab.secrets.hideIn(after) as Held) : undefined,
+    waitsForEnter: isCell && !submit,
   }
+}
+
+/** Many a page keeps a text only once its field was left, as whoever has written it goes on to something else. */
+export async function leaveText(tab: BrowserTab): Promise<void> {
+  if (!tab.isWriting || tab.takeover || tab.view?.hasKeyboard()) return
+  tab.isWriting = false
+  await withAnswers(tab, async () => {
+    const left = await tab.callEverywhere<boolean>(leaveWriting, {}, LEAVING)
+    if (left.includes(true)) await tab.pause(PAUSE)
+  })
 }
 
 /** Null where nothing may be read, or the page has moved on. */

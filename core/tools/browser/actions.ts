@@ -75,10 +75,11 @@ export const typeText: BrowserTool = {
   async run(args, step) {
     const [ref, text, submit] = [refOf(args), textArgument(args, 'text'), args.submit === true]
     const clear = args.clear !== false
-    const { held } = await step.browser.type(ref, text, { ...step, clear, submit })
+    const { held, waitsForEnter } = await step.browser.type(ref, text, { ...step, clear, submit })
     const ledTo = held?.ledTo ? `, and the keyboard went on to "${held.ledTo}"` : ''
     const other = held ? ` The field now holds "${held.text}"${ledTo}.` : ''
-    return after(step, `Typed ${text.length} characters into [${ref}]${andEnter(submit)}.${other}`)
+    const waits = waitsForEnter ? ' This cell may keep it only once Enter is pressed.' : ''
+    return after(step, `Typed ${text.length} characters into [${ref}]${andEnter(submit)}.${other}${waits}`)
   },
 }
 

@@ -77,10 +77,19 @@ export function leaveField({ isBack }) {
   const { page } = globalThis
   if (isBack) page.left?.focus()
   const field = page.focused()
-  const waits = field?.matches('[aria-haspopup=listbox], [aria-autocomplete=list], [aria-autocomplete=both]')
-  page.left = field?.localName === 'input' && page.takesText(field) && !waits ? field : undefined
+  const isMeant = field?.localName === 'input' && page.takesText(field) && !page.waitsForChoice(field)
+  page.left = isMeant ? field : undefined
   if (!isBack) page.left?.blur()
   return !!page.left
+}
+
+/** Takes the focus out of a text. False when none has it, or one whose list waits for a choice. */
+export function leaveWriting() {
+  const { page } = globalThis
+  const field = page.focused()
+  const isLeft = !!field && page.takesText(field) && !page.waitsForChoice(field)
+  if (isLeft) field.blur()
+  return isLeft
 }
 
 /** For an element that no mouse can reach. */
@@ -119,32 +128,50 @@ export async function focusField({ reading, index, clear }) {
     const { left, right, top, bottom } = field.getBoundingClientRect()
     return left < place.right && right > place.left && top < place.bottom && bottom > place.top
   }
+  /** A field that was not always there, and lies in a cell or over it: a click has opened that. */
+  function isOpenCell(field) {
+    const isOld = page.readings.values().every((reading) => reading.some((one) => one.deref() === field))
+    if (isOld || field.form) return false
+    const { left, right, top, bottom } = field.getBoundingClientRect()
+    const below = document.elementsFromPoint((left + right) / 2, (top + bottom) / 2)
+    const cell = below.find((one) => one.matches('td, [role=gridcell], [role=cell], [role=row] > *'))
+    // Many a form is laid out as a table, but without headings.
+    return (
+      !!cell &&
+      page.isFrameOf(cell, field) &&
+      !!(cell.closest('[role=row]') ?? cell.closest('table')?.querySelector('th'))
+    )
+  }
   let field = await focus()
   // A calendar that opens takes it away once.
   if (field !== element && page.takesText(element)) field = await focus()
-  if (!page.isFieldOf(element, field) && !hasTakenPlace(field))
-    return { state: element.readOnly ? 'read-only' : 'no field' }
+  if (!page.isFieldOf(element, field) && !hasTakenPlace(field)) {
+    // A dialog keeps the keyboard to itself.
+    const cover = page.coverOf(element, { x: place.x + place.width / 2, y: place.y + place.height / 2 })
+    return { state: element.readOnly ? 'read-only' : 'no field', cover }
+  }
   page.typedInto = field
   listenForText()
+  const ready = { state: 'ready', isCell: isOpenCell(field) }
   // Such as the day in a date that is drawn in parts.
-  if (field.role === 'spinbutton' && field.isContentEditable) return { state: 'ready', isLine: true }
+  if (field.role === 'spinbutton' && field.isContentEditable) return { ...ready, isLine: true }
   const selection = getSelection()
   const isLine = field.localName === 'input'
   const isForKeys = field.localName === 'textarea' || !!field.editContext
   if (!clear && !isForKeys) {
     selection.modify('move', 'forward', 'documentboundary')
-    return { state: 'ready', isLine }
+    return { ...ready, isLine }
   }
   if (isLine) {
     field.select()
-    return { state: 'ready', isLine }
+    return { ...ready, isLine }
   }
-  if (isForKeys) return { state: 'ready', keys: true }
+  if (isForKeys) return { ...ready, keys: true }
   // Where there is no text, the keys would select what lies around the field.
-  if (!field.innerText.trim()) return { state: 'ready' }
+  if (!field.innerText.trim()) return ready
   selection.selectAllChildren(field)
   selection.collapseToStart()
-  return { state: 'ready', keys: true }
+  return { ...ready, keys: true }
 }
 
 /**

@@ -114,6 +114,10 @@ export function pageWorld() {
     element.matches(':read-write, input[type=range]:enabled, input[type=color]:enabled') ||
     !!element.editContext
 
+  /** What was typed into a list is lost unless somebody chooses there. */
+  const waitsForChoice = (field) =>
+    field.matches('[aria-haspopup=listbox], [aria-autocomplete=list], [aria-autocomplete=both]')
+
   const around = (element) => element.parentElement ?? element.getRootNode().host
   const parentOf = (node) => node.assignedSlot ?? node.parentNode ?? node.host
   const holds = (outer, inner) => {
@@ -266,6 +270,7 @@ export function pageWorld() {
     holds,
     isEditor,
     takesText,
+    waitsForChoice,
     isFieldOf,
     readings,
     elementAt,

@@ -305,6 +305,29 @@ test('an option far down is clicked in a list that closes when the page around i
   expect(await use('click', { ref: 25 })).toContain('Page: Zone 25')
 })
 
+test('cells that open on a click are numbered, and say when they wait for Enter', async () => {
+  const page =
+    await open(`<style>#sheet p { cursor: default } .amount:hover { box-shadow: inset 0 0 0 1px blue }</style>
+    <p>Prices</p><label>Name</label><div id=sheet><p>Boots</p></div><div class=amount><span>80</span></div>
+    <div role=grid tabindex=0><div role=row><div style="width: 99px">Kiel</div></div></div><script>
+    document.querySelector('[role=row] div').ondblclick = ({ target }) => {
+      target.innerHTML = '<input title=City>'
+      target.onkeydown = ({ key }) => { if (key === 'Enter') target.textContent = document.title = target.firstChild.value }
+    }</script>`)
+  expect(elementsOf(page)).toEqual(['[1] p "Boots"', '[2] div "80"', '[3] div "Kiel"'])
+  await use('click', { ref: 3, double: true })
+  expect(await use('type', { ref: 3, text: 'Bonn' })).toContain('may keep it only once Enter is pressed.')
+  expect(await use('press', { key: 'enter' })).toContain('Page: Bonn')
+})
+
+test('who types behind a dialog reads its name', async () => {
+  await open(`<input title=Street><dialog>Use your location?<button>No</button></dialog><script>
+    document.querySelector('dialog').showModal()</script>`)
+  await expect(use('type', { ref: 1, text: 'Main street' })).rejects.toThrow(
+    'Nothing was typed: over [1] lies "Use your location?',
+  )
+})
+
 test('a line of a list that is drawn anew all the time can be clicked, but not another in its place', async () => {
   const page = await open(`<div id=hosts></div><script>
     let names = ['Office', 'Home']
@@ -317,6 +340,22 @@ test('a line of a list that is drawn anew all the time can be clicked, but not a
   expect(await use('click', { ref: 3 })).toContain('Page: Home')
   await browser.evaluate(`names = ['Office']; draw()`)
   await expect(use('click', { ref: 4 })).rejects.toThrow('[4] is gone')
+})
+
+test('what was typed is kept once the answer is given, as if somebody went on to something else', async () => {
+  const { id: chatId } = await bench.post('/api/chats')
+  const url = site.page(
+    '/alarm',
+    `<input title=Wake value=07:00 onchange="fetch('/kept?' + value)"><textarea title=Note onblur="fetch('/kept?' + value)"></textarea>`,
+  )
+  const type = (ref: number, text: string) => ({ tools: [{ name: 'browser_type', args: { ref, text } }] })
+  const opened = { tools: [{ name: 'browser_open', args: { url } }] }
+  bench.model.reply(opened, type(1, '06:30'), 'Done.', type(2, 'Early'), 'Done.')
+  await bench.ask(chatId, 'Wake me at half past six')
+  const kept = () => site.visits('/kept').map(({ query }) => [...query.keys()][0])
+  expect(kept()).toEqual(['06:30'])
+  await bench.ask(chatId, 'And add a note')
+  expect(kept()).toEqual(['06:30', 'Early'])
 })
 
 test('a window that was opened for a file alone goes, and the page behind it tells of the file', async () => {

@@ -24,7 +24,7 @@ test('a saved password reaches the form, and no reply, event, file or picture', 
   await bench.post('/api/vault', { service: 'shop', label: 'hers', password: HERS, owner: 'ada@example.com' })
   const url = site.page(
     '/login',
-    `<title>Sign in</title><style>* { caret-color: transparent }</style><form method=post action=/welcome>
+    `<title>Sign in</title><style>* { caret-color: transparent; outline: none }</style><form method=post action=/welcome>
     <input name=key oninput="echo.textContent = 'You typed ' + value"></form><div contenteditable>x</div><p id=echo>`,
   )
   site.on(
