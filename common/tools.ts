@@ -157,7 +157,7 @@ export interface ToolDefinition {
   timeoutMs?: number
   /**
    * A call starts or ends work that goes on by itself: agents, a study, a schedule. Made again in a later step of the
-   * same answer, one that starts some gives what it has started.
+   * same answer, one that starts some gives what it has started, until something was changed or ended.
    */
   work?: 'starts' | 'ends'
   /** What the model is told beside "Stopped by the user." where more goes on than it would think. */

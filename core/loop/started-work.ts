@@ -2,6 +2,7 @@
 import type { ToolPart } from '../../common/chats/messages.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
+import { keepsOrder } from './call-order.ts'
 import { readArguments } from './tool-arguments.ts'
 import type { ToolOutcome } from './tool-step.ts'
 
@@ -37,8 +38,8 @@ export function noteStarted(
     const work = tools.find(({ name }) => name === call.name)?.work
     const key = keyOf(call, tools)
     if (status !== 'done') continue
-    // What was ended may be wanted anew.
-    if (work === 'ends') started.clear()
+    // What was ended may be wanted anew, and another look at what was changed.
+    if (work === 'ends' || (!work && keepsOrder(call, tools))) started.clear()
     if (work === 'starts' && !started.has(key)) started.set(key, text)
   }
 }

@@ -272,14 +272,19 @@ test('an order starts once in an answer, however often the model gives it', asyn
     { tools: [order] },
     { tools: [{ name: 'stop' }] },
     { tools: [order] },
+    { tools: [{ name: 'read' }] },
+    { tools: [order] },
+    { tools: [{ name: 'edit' }] },
+    { tools: [order] },
     'They work.',
   )
-  const tools = [spawn, fakeTool('stop', { work: 'ends' })]
+  const others = [fakeTool('stop', { work: 'ends' }), fakeTool('read'), fakeTool('edit', { risk: 'write' })]
+  const tools = [spawn, ...others]
   const { parts, requests } = await run(tools, { ctx: { autoApprove: true } })
 
-  // Two at once are two. What was stopped may be wanted anew.
-  expect(made).toEqual(['Slogans', 'Slogans', 'Names', 'Slogans'])
-  expect(parts.filter((part) => part.type === 'tool')).toHaveLength(5)
+  // Two at once are two. What was stopped may be wanted anew, and another look at what was changed.
+  expect(made).toEqual(['Slogans', 'Slogans', 'Names', 'Slogans', 'Slogans'])
+  expect(parts.filter((part) => part.type === 'tool')).toHaveLength(8)
   expect(requests[2].messages.at(-1).content).toMatch(/nothing was started again.+\nStarted agent 1\./)
 })
 
