@@ -18,6 +18,7 @@ interface OrganizeSlice {
   pinChat(chatId: string): Promise<void>
   moveChatToProject(chatId: string | null, projectId: string | null): Promise<void>
   organizeChat(chatId: string, patch: ChatPatch): Promise<ChatMeta>
+  deleteChat(chatId: string): Promise<void>
   /** `value` is the folder to move to, or the tags to add. */
   bulkChats(
     ids: string[],
@@ -49,6 +50,11 @@ export const organize: Slice<OrganizeSlice> = (set, get) => ({
     if (patch.archived !== undefined)
       announceText(`Chat ${meta.archived ? 'archived' : 'taken out of the archive'}`)
     return meta
+  },
+
+  async deleteChat(chatId) {
+    await api(`/api/chats/${chatId}`, { method: 'DELETE' })
+    announceText('Chat deleted')
   },
 
   async bulkChats(ids, action, value) {

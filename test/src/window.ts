@@ -72,6 +72,9 @@ export const draftIn = (page: Page) => page.$eval('#composer', (box) => (box as 
 
 export const named = (name: string) => `[aria-label="${name}"]`
 export const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
+/** What a screen reader is told. */
+export const said = (page: Page, text: string, timeout?: number) =>
+  page.waitForSelector(`.sr-only[role=status]::-p-text(${text})`, { timeout })
 export const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
 export const press = (page: Page, name: string) => page.locator(named(name)).click()
 /** Also where the name is the button's own text. */

@@ -46,6 +46,9 @@ export const noToolsHint: Wording = ({ chatId }, state) =>
     'It answers, but cannot search the web, open files or run anything',
   ].join(SEPARATOR)
 
+/** What also those must hear who do not see the line. */
+export const warnings: readonly Wording[] = [unseenPictureHint, noToolsHint]
+
 export const keysHint: Wording = (_composer, { settings, web }) =>
   [
     settings?.sendOnEnter === false

@@ -11,6 +11,7 @@ import { ChatTree } from './ChatTree.tsx'
 import { byArchiving, byDate, type Choice, chosenChats } from './lists.ts'
 import { MessageHits } from './MessageHits.tsx'
 import type { Selection } from './selection.ts'
+import { useToldCount } from './told-count.ts'
 
 interface ChatHistoryProps {
   choice: Choice
@@ -22,6 +23,8 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
   const chats = useAppStore((state) => state.chats)
   const folders = useAppStore((state) => state.folders)
   const chosen = useMemo(() => chosenChats(chats, choice, folders), [chats, choice, folders])
+  const isArchive = choice.archive === 'archived'
+  useToldCount(isArchive ? choice.filter.text : '', chosen.length)
   const list = useRef<HTMLDivElement>(null)
   const first = useRef(choice)
   // What is found, or to be ticked, would otherwise stand out of sight, below the sections.
@@ -40,7 +43,7 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
     >
       <Entries of={sidebarSections} selection={selection} />
       <div ref={list} className="sidebar-chats">
-        {choice.archive === 'archived' ? (
+        {isArchive ? (
           <Archive chats={chosen} selection={selection} />
         ) : (
           <>

@@ -7,6 +7,7 @@ import { useAnswer } from '../widgets/answers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { leaveDrawer } from './drawer.ts'
 import { type Choice, chosenChats } from './lists.ts'
+import { useToldCount } from './told-count.ts'
 
 /** The shortest text that is searched for, as in "Search everything". */
 const SHORTEST = 3
@@ -34,18 +35,20 @@ export function MessageHits({ choice, listed }: MessageHitsProps) {
       () => 'failed' as const,
     )
   })
-  if (text.length < SHORTEST) return null
-  if (!found) return SEARCHING
-  if (found === 'failed') return <p className="empty">The messages could not be searched.</p>
-  const { results, isNear } = found
+  const isShort = text.length < SHORTEST
+  const { results = [], isNear, q } = found && found !== 'failed' ? found : {}
   const others = chosenChats(chats, { ...choice, filter: { ...choice.filter, text: '' } }, folders)
   const open = new Set(others.map(({ id }) => id))
   for (const { id } of listed) open.delete(id)
-  // A chat with several hits is listed once.
-  const shown = results.filter(({ chatId }) => open.delete(chatId!)).slice(0, SHOWN)
-  // Beside titles that fit, what only comes near is noise.
-  if (!shown.length || (isNear && listed.length)) {
-    if (found.q !== text) return SEARCHING
+  // A chat with several hits is listed once. Beside titles that fit, what only comes near is noise.
+  const isNoise = isNear && listed.length
+  const shown = isNoise ? [] : results.filter(({ chatId }) => open.delete(chatId!)).slice(0, SHOWN)
+  const isOver = isShort || found === 'failed' || q === text
+  useToldCount(text, isOver ? listed.length + shown.length : undefined)
+  if (isShort) return null
+  if (found === 'failed') return <p className="empty">The messages could not be searched.</p>
+  if (!shown.length) {
+    if (!isOver) return SEARCHING
     // Without a line here, a list that is scrolled to its end would move under the pointer.
     return <p className="empty">{listed.length ? 'No other chats match.' : 'No messages match.'}</p>
   }

@@ -12,7 +12,6 @@ import {
 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { ChatMeta } from '../../../common/chats/chats.ts'
-import { api } from '../../api/client.ts'
 import type { ChatPatch } from '../../store/organize.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -134,7 +133,7 @@ function DeleteItem({ id, close }: { id: string; close(): void }) {
     )
   }
   const remove = async () => {
-    if (await toastFailure(api(`/api/chats/${id}`, { method: 'DELETE' }))) close()
+    if (await toastFailure(useAppStore.getState().deleteChat(id))) close()
   }
   return (
     <div className="sidebar-menu-view">

@@ -1,6 +1,5 @@
 import { Check, Columns2, Download, GitBranch, Pencil, Pin, PinOff, Trash2, X } from 'lucide-react'
 import type { ChatMeta } from '../../../common/chats/chats.ts'
-import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { exportChat } from '../widgets/export-chat.ts'
@@ -19,7 +18,7 @@ const ICON = 15
 /** What can be done with a chat without opening it. */
 export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
   const { id, title, pinned } = chat
-  const { forkChat, splitWith, organizeChat } = useAppStore.getState()
+  const { forkChat, splitWith, organizeChat, deleteChat } = useAppStore.getState()
   return (
     <div className="sidebar-row-actions">
       <IconButton
@@ -55,7 +54,7 @@ export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
               icon={Check}
               label="Yes, delete chat"
               data-tone="bad"
-              onClick={() => toastFailure(api(`/api/chats/${id}`, { method: 'DELETE' }))}
+              onClick={() => toastFailure(deleteChat(id))}
             />
             <IconButton size={ICON} icon={X} label="Keep chat" autoFocus onClick={close} />
           </div>

@@ -109,12 +109,12 @@ function ServerState({ server: { id, name, url } }: { server: LocalServer }) {
   const isEmpty = !models?.some((model) => model.server === id)
   const why = !url ? 'It has no address yet.' : (error ?? (isEmpty && 'It has no models for chats yet.'))
   return (
-    <header className="actions gap-y-0">
+    <div role="status" className="actions gap-y-0">
       <StatusDot tone={isAsked && isRunning ? 'ok' : 'off'} />
       <strong>{name}</strong>
       <span>{!isAsked ? 'asking…' : isRunning ? 'running' : 'not running'}</span>
-      <p role="status">{models && isAsked && why}</p>
-    </header>
+      <p>{models && isAsked && why}</p>
+    </div>
   )
 }
 

@@ -15,6 +15,7 @@ import {
   openChat,
   openWindow,
   pressNamed,
+  said,
   say,
   see,
   setNetwork,
@@ -446,7 +447,8 @@ test('what a model cannot do stands under the box, and there is no switch for it
   await say(page, 'Hello')
   await see(page, 'You said: Hello')
   await bring(page, 'drop', [{ name: 'dot.png', type: 'image/png', content: DOT }])
-  await see(page, 'gemma3:1b cannot see pictures')
+  await page.waitForSelector('.composer-hint ::-p-text(gemma3:1b cannot see pictures)')
+  await said(page, 'gemma3:1b cannot see pictures')
   expect(bench.model.refused).toEqual([])
 })
 

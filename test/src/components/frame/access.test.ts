@@ -4,7 +4,7 @@ import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { openWindow, press } from '../../window.ts'
+import { openWindow, press, said } from '../../window.ts'
 
 const named = (name: string) => `[aria-label="${name}"]`
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
@@ -186,8 +186,6 @@ test('what a key opens takes the focus, and what it has done is said', async () 
   bench.model.reply('Bring two trays.')
   await bench.ask(chats[0].id, 'Cake for Sunday')
   const page = await openWindow(bench)
-  const said = (text: string, timeout?: number) =>
-    page.waitForSelector(`.sr-only[role=status]::-p-text(${text})`, { timeout })
   const pressByKey = async (name: string) => {
     await page.focus(named(name))
     await page.keyboard.press('Enter')
@@ -201,12 +199,12 @@ test('what a key opens takes the focus, and what it has done is said', async () 
   await page.keyboard.press('Enter')
   await page.waitForSelector('article:focus ::-p-text(Bring two trays)')
   await pressByKey('Copy reply')
-  await said('Copied')
+  await said(page, 'Copied')
 
   await pressByKey('Select chats')
   await page.locator('[aria-label^="Select chat "]').click()
   await pressByKey('Archive selected chats')
-  await said('1 chat archived')
+  await said(page, '1 chat archived')
 
   // These leave the focus in the message box.
   const pressCtrl = async (...keys: KeyInput[]) => {
@@ -215,24 +213,24 @@ test('what a key opens takes the focus, and what it has done is said', async () 
     for (const key of held.reverse()) await page.keyboard.up(key)
   }
   await pressCtrl('Shift', 'KeyT')
-  await said('Tools off')
+  await said(page, 'Tools off')
   await pressCtrl('KeyK')
   await page.waitForSelector('.frame-palette [role=option]')
   await page.keyboard.type('trays')
   await page.waitForSelector('[role=option] ::-p-text(Bring two trays)')
   await page.keyboard.press('Enter')
-  await said('Opened ')
+  await said(page, 'Opened ')
   await pressByKey('Organize chat')
   await page.waitForSelector('.popover .row:focus')
   await page.keyboard.press('Enter')
-  await said('Chat pinned')
+  await said(page, 'Chat pinned')
 
   // A screen reader drops what it is told between two letters.
   await page.focus('#composer')
   const isSaidAfterLetter = async () => {
     await page.keyboard.press('a')
     bench.app.events.emit('toast', { text: 'Backup saved' })
-    return said('Backup saved', 3000).catch(() => null)
+    return said(page, 'Backup saved', 3000).catch(() => null)
   }
   // On a busy machine the toast may come only after the sentence.
   await expect.poll(isSaidAfterLetter).toBeTruthy()

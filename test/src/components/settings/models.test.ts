@@ -45,7 +45,7 @@ test('an address typed key by key is stored whole, and says within seconds what 
   await retype(page, 'Fake server URL', gone.url)
   await shown(page, 'Nothing answers at this address.')
   await retype(page, 'Fake server URL', url)
-  await page.waitForSelector('.settings-local-server .dot[data-tone="ok"]')
+  await page.waitForSelector('[role=status]:has(> .dot[data-tone="ok"]) ::-p-text(running)')
   expect(bench.app.store.settings.localServers).toMatchObject([{ id: 'fake', url, context: 32_768 }])
 })
 
