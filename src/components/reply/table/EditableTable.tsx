@@ -17,6 +17,7 @@ import { SourcesContext, useBlockState } from '../reply-context.ts'
 import * as actions from './actions.ts'
 import { tableCells, tableTexts } from './cells.ts'
 import { ExpandedTable } from './ExpandedTable.tsx'
+import { moveInTable } from './keys.ts'
 import { MoreRows } from './MoreRows.tsx'
 import {
   columnTitles,
@@ -125,7 +126,7 @@ function LiveTable({ id, node, children }: TableProps & { id: string }) {
         </button>
       </TableTools>
       <div className="reply-table-scroll">
-        <table>
+        <table onKeyDown={moveInTable}>
           <SortableHeader
             titles={titles}
             drawn={cells.header}

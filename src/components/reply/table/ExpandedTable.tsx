@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react'
 import { ModalDialog } from '../../widgets/ModalDialog.tsx'
+import { moveInTable } from './keys.ts'
 import { MoreRows } from './MoreRows.tsx'
 import type { TableState } from './rows.ts'
 import { SortableHeader } from './SortableHeader.tsx'
@@ -29,7 +30,7 @@ function WideTable({ styles, state, onSort, ...tools }: Omit<ExpandedTableProps,
     <div className="reply-expanded-table">
       <TableTools {...tools} />
       <div className="reply-table-scroll" dir="auto">
-        <table>
+        <table onKeyDown={moveInTable}>
           <SortableHeader titles={tools.titles} styles={styles} state={state} onSort={onSort} />
           <tbody>
             {shown.rows.map((row) => (

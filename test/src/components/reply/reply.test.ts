@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core'
+import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import type { CitationSource } from '../../../../common/chats/citations.ts'
 import type { AssistantMessage } from '../../../../common/chats/messages.ts'
@@ -93,6 +93,31 @@ test('a table is edited, sorted, filtered and exported, and is still so after a 
   await page.keyboard.type('Tapes\n')
   expect(await cells(page)).toEqual([...written, 'Tapes', ''])
   expect(await draftIn(page)).toBe('And')
+})
+
+test('a table is one stop for the Tab key, and the arrow keys lead about in it', async () => {
+  await using bench = await start()
+  const { page } = await open(
+    bench,
+    `${DRIVES.replace('Photos', '[Photos](https://a.example)')}\n\n\`\`\`\n1\n\`\`\``,
+  )
+  await page.waitForSelector(named('Sort by Drive'))
+  const press = async (...keys: KeyInput[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+    return page.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.textContent)
+  }
+  await page.focus(named('Reset table'))
+  expect(await press('Tab')).toBe('Sort by Drive')
+  expect(await press('ArrowDown', 'ArrowDown')).toBe('Edit cell row 2 column Drive')
+  expect(await press('ArrowLeft')).toBe('Photos')
+  expect(await press('ArrowRight', 'ArrowRight')).toBe('Edit cell row 2 column Used')
+  // An editor has its own arrows, and gives the keyboard back to its cell.
+  expect(await press('Enter', 'ArrowLeft', 'Enter', 'ArrowUp')).toBe('Edit cell row 1 column Used')
+  expect(await press('Tab')).toBe('Copy code')
+  await page.focus(named('Edit cell row 2 column Used'))
+  await page.keyboard.down('Shift')
+  expect(await press('Tab')).toBe('Reset table')
+  await page.keyboard.up('Shift')
 })
 
 test('200 rows of a long table show, and are exported', async () => {
