@@ -4,7 +4,7 @@ import type { AssistantMessage, TextPart, ToolPart } from '../../../common/chats
 import type { StatePayload } from '../../../common/state.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import type { Client } from '../../client.ts'
-import type { ModelServer, Script } from '../../fakes/model-server.ts'
+import type { ModelServer, Reply, Script } from '../../fakes/model-server.ts'
 import { openWebDoor, webUser } from '../../fakes/web-door.ts'
 import { start } from '../../start.ts'
 import { homeWith } from '../file-index/home.ts'
@@ -134,7 +134,7 @@ test.each([
   const downloads = await ownDownloads()
   await using bench = await start()
   const held = holdAnswers(bench.model)
-  const asAgent = bench.model.answer as Script
+  const asAgent = bench.model.answer as Exclude<Script, Reply>
   const { id: chatId } = await bench.post('/api/chats')
   bench.model.answer = async (asked) => {
     if (!toolsOf(asked).includes('spawn_swarm')) return asAgent(asked)

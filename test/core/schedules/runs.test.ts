@@ -5,6 +5,7 @@ import { DEFAULT_AGENT_MODEL } from '../../../common/models/default-model.ts'
 import type { ScheduleRecord } from '../../../common/schedules/schedule.ts'
 import { isUrgent } from '../../../core/system/background.ts'
 import { lastUserText, type Reply } from '../../fakes/model-server.ts'
+import type { Capability } from '../../fakes/strict-server.ts'
 import { expectReport } from '../../log.ts'
 import { type Bench, freshFolder, start } from '../../start.ts'
 import { holdAnswers, toolsOf } from '../agents/crew.ts'
@@ -299,7 +300,7 @@ test('a chat schedule sends its prompt, into a new chat each time when it has no
 
 test('a job goes to a model that takes tools, also after one without was picked for a photo', async () => {
   const eye = { provider: 'local', id: 'eye', server: 'fake' } as const
-  const models = { eye: { can: ['completion', 'vision'] } }
+  const models = { eye: { can: ['completion', 'vision'] as Capability[] } }
   await using bench = await start({ settings: { chatModel: eye }, server: { kind: 'ollama', models } })
   for (const toolsOn of [true, false]) await run(bench, await create(bench, { kind: 'chat', toolsOn }))
   expect(bench.model.calls.map(({ body }) => body.model)).toEqual([DEFAULT_AGENT_MODEL, 'eye'])
