@@ -194,9 +194,7 @@ function cellXml(cell: Cell, ref: string, style: number, writing: Writing): stri
   const sound = f && soundFormula(f)
   if (sound) {
     const formula = esc(writtenFormula(sound, (sheet) => renamed.get(sheet.toLowerCase())))
-    // Phones and previews calculate nothing. But with a stored 0, some programs show 0 instead of calculating.
-    const [type, result] =
-      typeof v === 'string' && v ? [' t="str"', `<v>${esc(v)}</v>`] : ['', v ? number : '']
+    const [type, result] = resultOf(v)
     if (!isSpilling(sound)) return `${start}${type}><f>${formula}</f>${result}</c>`
     writing.hasSpills = true
     return `${start} cm="1"><f t="array" ref="${ref}">${formula}</f></c>`
@@ -207,6 +205,12 @@ function cellXml(cell: Cell, ref: string, style: number, writing: Writing): stri
   if (!text) return `${start}/>`
   if (!strings.has(text)) strings.set(text, strings.size)
   return `${start} t="s"><v>${strings.get(text)}</v></c>`
+}
+
+/** Phones and previews calculate nothing. An unknown result is the empty text: some programs would show a stored 0. */
+function resultOf(v: Cell['v']): [type: string, result: string] {
+  if (typeof v === 'boolean') return [' t="b"', `<v>${Number(v)}</v>`]
+  return v === '' ? ['', ''] : typeof v === 'string' ? [' t="str"', `<v>${esc(v)}</v>`] : ['', `<v>${v}</v>`]
 }
 
 async function sharedStrings({ strings, breathe }: Writing): Promise<string> {

@@ -40,7 +40,7 @@ test('a workbook is valid whatever it holds, and reads back', async () => {
   ])
   expect(read.sheets[0].rows).toEqual([
     [{ v: KEPT }, { v: 'Day' }, { v: 'Sum' }],
-    [{ v: true }, { v: 45292, fmt: 'date' }, { v: 0, f: '=IF(A2,1,2)<B2' }],
+    [{ v: true }, { v: 45292, fmt: 'date' }, { v: true, f: '=IF(A2,1,2)<B2' }],
     [],
     [{ v: '' }, { v: 'two\nlines' }, { v: 6, f: '=SUM(C2:C3)' }, { v: 1e21 }, { v: '=' }, { v: '1' }],
   ])
@@ -51,15 +51,17 @@ test('a workbook calculates when it is opened, and its numbers look like what th
     [1234.5, 'Year', 'Share'],
     [1234.5, 2024, { v: 0.25, numFmt: '0.0%' }],
     ['=SUM(A2:A2)', 2025, `=xlookup("IFS(",'Q1/Q2'!A:A,B:B)`],
+    ['=A2-A3', '=A2=A3', '=TODAY()'],
   ]
   const { part } = await write('xlsx', { sheets: [{ name: 'Q1/Q2', rows }] })
   const sheet = part('xl/worksheets/sheet1.xml')
   expect(part('xl/workbook.xml')).toContain('</sheets><calcPr fullCalcOnLoad="1"/>')
   // Phones and the previews of mails show only what is stored.
   expect(sheet).toContain('<c r="A3" s="2"><f>SUM(A2:A2)</f><v>1234.5</v></c>')
+  expect(sheet).toMatch(/<f>A2-A3<\/f><v>0<\/v><.*t="b"><f>A2=A3<\/f><v>1<\/v><.*<f>TODAY\(\)<\/f><\/c>/)
   expect(sheet).toContain('<f>_xlfn.XLOOKUP(&quot;IFS(&quot;,&apos;Q1-Q2&apos;!A:A,B:B)</f>')
   expect(sheet).toContain('<c r="A2" s="2"><v>1234.5</v></c><c r="B2" s="10"><v>2024</v></c><c r="C2" s="3">')
-  expect(sheet).toContain('<autoFilter ref="A1:C3"/>')
+  expect(sheet).toContain('<autoFilter ref="A1:C4"/>')
 })
 
 test('below a title, the row that names the columns is the header', async () => {
