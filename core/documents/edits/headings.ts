@@ -31,6 +31,8 @@ function numberOf(text: string) {
   return { all, parts, form: [sign, end, parts.length].join(), isBetween: /\d[a-z]$/.test(number) }
 }
 
+export const isNumbered = (text: string): boolean => !!numberOf(text)
+
 const HAS_SIGN = /[^\p{L}\p{N}\s]/u
 /** Only what surely is one, also among other texts than headings: "Flour 3 kg" and "3 Apples" are none. */
 export function numberAtStart(text: string): string {

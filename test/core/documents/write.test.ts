@@ -276,6 +276,15 @@ test('a Word document is valid whatever it holds, and reads back', async () => {
     const { read } = await write('docx', { sections: [{ heading }, { heading: 'Costs' }] }, title)
     expect(read.doc.sections[0].heading).toBe(heading)
   }
+  // The first chapter may be named by a word of the title. What a contract says there is none.
+  for (const [title, headings, isKept] of [
+    ['Introduction to bees', ['Introduction', 'Tools'], true],
+    ['Lease of the hall', ['Lease', '1. Keys'], false],
+  ] as const) {
+    const sections = headings.map((heading) => ({ heading, paragraphs: ['It says something.'] }))
+    const { part } = await write('docx', { sections }, title)
+    expect(part('word/document.xml').includes(`>${headings[0]}</w:t>`)).toBe(isKept)
+  }
   const rent = { sections: [{ heading: 'Current situation' }, { heading: 'Costs' }] }
   expect((await write('docx', rent, 'Rent')).part('word/document.xml')).toContain('"Title"')
 })
