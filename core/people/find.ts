@@ -51,7 +51,7 @@ export const begins = (name: string, whole: string): boolean =>
  * Whom a part of a name may mean: those whose name begins with it. "Schmidt" also ends the names of a whole family, which
  * may be meant as well as Schmidt Optik; but "Martin" is Martin Berg, though there is a Lisa Martin.
  */
-function perhapsCalled(people: PersonProfile[], part: string): PersonProfile[] {
+export function perhapsCalled(people: PersonProfile[], part: string): PersonProfile[] {
   const first = people.filter(({ name }) => begins(part, name))
   const last = people.filter(({ name }) => nameKey(name).endsWith(` ${nameKey(part)}`))
   return last.length > 1 ? [...first, ...last] : first

@@ -12,7 +12,7 @@ import { asWritten, findName, plainName } from '../../common/people/names.ts'
 import type { PersonProfile } from '../../common/people/person.ts'
 import { isRelation } from '../../common/people/relation-words.ts'
 import { isSameRelation, withoutOur } from '../../common/people/relationships.ts'
-import { onlyOne } from './find.ts'
+import { onlyOne, perhapsCalled } from './find.ts'
 
 const AND = / (?:and|und|y|et|&) /
 /** "Darren from the gym", "Bill (plumber)", "Eva, our neighbour", "Tom Hanks" */
@@ -43,8 +43,9 @@ export function whoseFact(people: PersonProfile[], fact: string): Whose {
     if (!plainName(piece).endsWith(plainName(name))) break
   }
   // "Mark prefers tea" may be about Mark, and "Mark the bins on Friday" is not.
-  const first = people.filter((person) => namesOf(person).some((one) => saidBefore(fact, one) === ''))
-  return { surely: [...new Set(surely)], perhaps: [...new Set([...called, ...first])] }
+  const first = [...new Set(people.flatMap(namesOf))].filter((one) => saidBefore(fact, one) === '')
+  const perhaps = first.flatMap((one) => [...bearersOf(people, one), ...perhapsCalled(people, one)])
+  return { surely: [...new Set(surely)], perhaps: [...new Set([...called, ...perhaps])] }
 }
 
 /** What a fact says of somebody before the name with which it begins: "son" in "My son Jonas is ill". */

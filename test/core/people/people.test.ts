@@ -221,6 +221,9 @@ test('a family name is asked about where several bear it, and a firm is one', as
   ])
     bench.app.people.create({ name, relationship: 'client' }, {})
   for (const name of ['Martin Berg', 'Lisa Martin']) bench.app.people.create({ name }, {})
+  bench.app.people.create({ name: 'Karin', relationship: 'mother' }, {})
+  bench.app.people.create({ name: 'Paul', relationship: 'father' }, {})
+  bench.app.people.create({ name: 'Lea', relationship: 'partner' }, {})
   const whose = async (person: string) => {
     const { result } = await callTool(bench, 'remember', { fact: `Told of ${person}`, person })
     const on = bench.app.people
@@ -235,11 +238,14 @@ test('a family name is asked about where several bear it, and a firm is one', as
   }
   expect(await whose('Schmidt')).toMatch(/^Which Schmidt: .*Peter Schmidt.* or /)
   expect(() => bench.app.people.forget('Schmidt', {})).toThrow('Which Schmidt')
+  const { result } = await callTool(bench, 'remember', { fact: 'Schmidt pays late' })
+  expect(result).toMatch(/If it is about .* or Sarah Schmidt \(.*\) or another, /)
   for (const [person, on] of [
     ['Schmidt & Partner', 'Schmidt & Partner'],
     ['Lund & Partner', 'Lund & Partner'],
     ['Jonas & Emma', 'Emma, Jonas'],
     ['Jonas and Ida', 'Ida, Jonas'],
+    ['Mum & Dad', 'Karin, Paul'],
     ['Martin', 'Martin Berg'],
     ['Schmidt, plumber', 'Schmidt'],
   ])
