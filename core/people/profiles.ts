@@ -72,13 +72,21 @@ export function renewFact(person: PersonProfile, fact: PersonFact | undefined): 
   addFacts(person, [known ? { ...known, createdAt: Date.now() } : fact])
 }
 
-/** Models read a fact behind its day, and some write it so. */
 const DAY = /^\d{4}-\d\d-\d\d: /
 
-function withoutFact({ displayName, facts }: PersonProfile, key: string): PersonFact[] {
-  const said = key.replace(DAY, '')
-  const gone = facts.find(({ id }) => id === key) ?? facts.find(({ text }) => isSameFact(text, said))
-  if (gone) return facts.filter((fact) => fact !== gone)
+/**
+ * Which fact is meant, by its id or its words. Models read it behind its day, and what was remembered also behind a name
+ * ("Tom: Is ill"): some write that, too, and others leave it out.
+ */
+export function factOf({ displayName, facts }: PersonProfile, key: string): PersonFact {
+  const said = comparable(key.replace(DAY, ''))
+  const ways: ((fact: PersonFact) => boolean)[] = [
+    ({ id }) => id === key,
+    ({ text }) => comparable(text) === said,
+    ({ text }) => comparable(text).endsWith(`: ${said}`),
+  ]
+  const found = ways.map((isMeant) => facts.find(isMeant)).find(Boolean)
+  if (found) return found
   const known = facts.map(({ text }) => `"${text}"`).join(', ') || 'none'
   throw new StatusError(404, `No such fact about ${displayName}. Known facts: ${known}.`)
 }
@@ -103,7 +111,8 @@ export function learn(person: PersonProfile, input: PersonInput): void {
 
 /** Takes all that is given; an empty value clears its field. */
 export function applyPatch(person: PersonProfile, patch: PersonInput): void {
-  if (patch.removeFact) person.facts = withoutFact(person, patch.removeFact)
+  const gone = patch.removeFact && factOf(person, patch.removeFact)
+  person.facts = person.facts.filter((fact) => fact !== gone)
   for (const field of TEXT_FIELDS) person[field] = givenText(patch, field) ?? person[field]
   const name = cleanText(patch.name, LIMITS.name)
   person.name = name || person.name

@@ -8,7 +8,7 @@ import type { Caller, ToolArgs, ToolContext, ToolResult } from '../../common/too
 import { shownPerson } from '../people/find.ts'
 import { cleanFact, PERSON_FIELDS, type PersonInput } from '../people/input.ts'
 import { withoutPaused } from '../people/memories.ts'
-import { newProfile } from '../people/profiles.ts'
+import { factOf, newProfile } from '../people/profiles.ts'
 import { datedFacts } from '../people/prompt.ts'
 import { changesIn, fields, ofGroup, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
@@ -204,7 +204,7 @@ function changeSummary(args: ToolArgs, ctx?: Caller): string {
     name && `Name: ${asText(name)}`,
     ...changes,
     fact && `New fact: ${asText(fact)}`,
-    removeFact && `Remove the fact: ${asText(removeFact)}`,
+    removeFact && `Remove the fact: ${factOf(person, asText(removeFact)).text}`,
   )
 }
 

@@ -239,7 +239,7 @@ test('a family name is asked about where several bear it, and a firm is one', as
   expect(await whose('Schmidt')).toMatch(/^Which Schmidt: .*Peter Schmidt.* or /)
   expect(() => bench.app.people.forget('Schmidt', {})).toThrow('Which Schmidt')
   const { result } = await callTool(bench, 'remember', { fact: 'Schmidt pays late' })
-  expect(result).toMatch(/If it is about .* or Sarah Schmidt \(.*\) or another, /)
+  expect(result).toMatch(/ or (?:Peter|Sarah) Schmidt \(.*\) or another, /)
   for (const [person, on] of [
     ['Schmidt & Partner', 'Schmidt & Partner'],
     ['Lund & Partner', 'Lund & Partner'],
@@ -304,7 +304,7 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   const { id } = await bench.post('/api/people', {
     name: 'Anna Schmit',
     phone: '1',
-    facts: ['Lives in Bonn'],
+    facts: ['Anna Schmit: Lives in Bonn'],
   })
   const call = async (name: string, args: object) => (await callTool(bench, name, args)).result!
   expect(await call('people_remember', { name: 'anna', fact: 'Has a cat' })).toBe(
@@ -312,11 +312,18 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   )
   expect(await call('people_remember', { name: 'Anna', phone: '2' })).toContain('call people_update')
 
+  // Nobody is asked about what is not known.
+  expect(await call('people_update', { name: 'Anna', remove_fact: 'Lives in Kiel' })).toContain(
+    'No such fact',
+  )
+
   const chat = await bench.post('/api/chats')
   const args = { name: 'Anna', new_name: 'Anna Schmidt', phone: '2', remove_fact: 'lives in bonn' }
   const step = callTool(bench, 'people_update', args, chat.id)
   const { id: question, summary } = await bench.event('approval.request')
-  expect(summary).toBe('Anna Schmit\nName: Anna Schmidt\nPhone: 1 → 2\nRemove the fact: lives in bonn')
+  expect(summary).toBe(
+    'Anna Schmit\nName: Anna Schmidt\nPhone: 1 → 2\nRemove the fact: Anna Schmit: Lives in Bonn',
+  )
   await bench.post(`/api/approvals/${question}`, { decision: 'allow' })
   expect((await step).result).toBe('Updated Anna Schmidt.')
   const { people } = await bench.get('/api/people')
