@@ -4,12 +4,12 @@ import { safeJson } from '../../../common/json.ts'
 import { isRecord } from '../../../common/records.ts'
 import { asText, countNoun } from '../../../common/text.ts'
 import { LOOKS, refuse, someOf, TEXT_FIELDS } from '../model.ts'
-import { cellPlace } from './cell-edits.ts'
-import { rowsApart } from './rows-and-points.ts'
+import { cellPlace, givenRow } from './cell-edits.ts'
+import { rowsApart, tableRow } from './rows-and-points.ts'
 
 export type Op = Record<string, unknown>
 
-/** Each edit with the one kind of document that it works on. */
+/** Each edit with the one kind of document that it works on. In a Word document, `add_row` is an `add_paragraph`. */
 const KIND_OF = {
   set_cell: 'xlsx',
   add_row: 'xlsx',
@@ -194,9 +194,21 @@ function checkedOp(documentKind: DocumentKind, given: unknown): { name: OpName; 
   const uses = `On ${KIND_WORDS[documentKind]} use ${USES[documentKind]} or set_title {title}.`
   if (!Object.hasOwn(KIND_OF, name)) refuse(`unknown edit op "${wanted}". ${uses}`)
   const kind = KIND_OF[name] ?? documentKind
-  if (kind !== documentKind) refuse(`${name} only works on ${KIND_WORDS[kind]}. ${uses}`)
+  const isTextRow = name === 'add_row' && documentKind === 'docx'
+  if (kind !== documentKind && !isTextRow) refuse(`${name} only works on ${KIND_WORDS[kind]}. ${uses}`)
   checkFields(name, op)
-  return { name, op: withoutEmptyPlaces(op) }
+  const placed = withoutEmptyPlaces(op)
+  return isTextRow ? { name: 'add_paragraph', op: rowAsText(placed) } : { name, op: placed }
+}
+
+/** `isRow` says that it belongs into a table. */
+function rowAsText(op: Op): Op {
+  const { after, before } = op
+  if (Number.isInteger(after ?? before))
+    refuse('add_row needs some words of the row beside the new one, in after.')
+  const row = givenRow(op)
+  const rows = row.every(Array.isArray) ? row : [row]
+  return { text: rows.map((cells) => tableRow(cells.map(asText))).join('\n'), after, before, isRow: true }
 }
 
 /** Some models fill in every field. */

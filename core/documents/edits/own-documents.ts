@@ -7,7 +7,7 @@ import {
   type DocumentSheet,
 } from '../../../common/documents.ts'
 import { isTableRow } from '../../../common/markdown.ts'
-import { countNoun } from '../../../common/text.ts'
+import { asText, countNoun } from '../../../common/text.ts'
 import { showDays, showUnits } from '../calculated-days.ts'
 import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
@@ -30,7 +30,7 @@ import { tellNewRow } from '../rows/tell-new-row.ts'
 import { cellPlace, checkOwnCell, findNamed, givenRow, isEmptied, newCell } from './cell-edits.ts'
 import { type Lists, listsIn, numberAnew } from './numbered-lists.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
-import { replacedEach, replacedParagraph } from './paragraph-edits.ts'
+import { hasWords, replacedEach, replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
 import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
 import {
@@ -156,11 +156,20 @@ function addRow(ir: DocumentIr, op: Op) {
 
 const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({ name, rows, areasOf: areasOn(name) })
 
-function replaceParagraph({ doc: { sections }, lists }: Draft, op: Op): string {
+function replaceParagraph({ doc: { sections }, lists }: Draft, given: Op): string {
+  const op = rowAsWritten(given, textsOf(sections))
   if (op.all) return replacedEach(op, namedTexts(sections))
   const { index, text, change } = replacedParagraph(op, textsOf(sections), lists)
   setText(sections, index, text || REMOVED)
   return change
+}
+
+/** Whoever reads the file sees tabs between the cells of a row, which has bars here. */
+function rowAsWritten(op: Op, texts: string[]): Op {
+  const { find, text = op.value } = op
+  if (!asText(find).includes('\t') || hasWords(find, texts)) return op
+  const withBars = (words: unknown) => asText(words).replaceAll('\t', ' | ')
+  return { ...op, find: withBars(find), text: withBars(text) }
 }
 
 /** A place within a table or a list that is one paragraph lies between its lines. */

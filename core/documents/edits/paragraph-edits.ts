@@ -208,12 +208,13 @@ export function hasWords(find: unknown, texts: string[]): boolean {
   return texts.some((text) => text.search(pattern) >= 0)
 }
 
-/** Models write straight quotes where a document has curved ones, and other blanks. */
+const BAR = String.raw`[^\S\n]*\|[^\S\n]*`
+/** Models write straight quotes where a document has curved ones, and other blanks, also around the bars of a table. */
 export const patternOf = (words: string, flags = 'g') =>
   new RegExp(
     words
       .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-      .replace(/\s+/g, '\\s+')
+      .replace(/\s*\\\|\s*|\s+/g, (found) => (found.includes('|') ? BAR : String.raw`\s+`))
       .replace(/['‘’]/g, "['‘’]")
       .replace(/["“”„]/g, '["“”„]'),
     flags,

@@ -82,6 +82,9 @@ export function placedParagraph<R extends Row>(
   const clause = counted.findLastIndex((other, index) => levels[index] > 0 && isNextNumber(text, other))
   const isNext = named === undefined && clause >= start && clause < end
   const at = named ?? (isNext ? clause + 1 : start + endOf(texts.slice(start, end), text))
+  const beside = isWish(op.after) ? at - 1 : at
+  if (op.isRow && !tables.flat().some(({ index }) => index === beside))
+    refuse('no table stands there. Name some words of the row above the new one, in after.')
   const above = isNext || isWish(op.after) ? levels[at - 1] : 0
   const level = headingLevel(text, at, { levels, counted, above })
   if (!level)

@@ -30,9 +30,13 @@ export const namedParts = (text: string): string[] => [
   ...text.split('\n').flatMap((line) => (isPoint(line) ? line.replace(POINT, '') : [])),
 ]
 
+/** These cells as a row with bars. */
+export const tableRow = (cells: string[]): string =>
+  `| ${cells.map((cell) => cell.replaceAll('|', '\\|').replaceAll('\n', '<br>')).join(' | ')} |`
+
 /** A text as a row with bars: models also part the cells with tabs. */
 export const asTableRow = (text: string): string =>
-  text.includes('\t') && !isTableRow(text) ? `| ${text.split('\t').join(' | ')} |` : text
+  text.includes('\t') && !isTableRow(text) ? tableRow(text.split('\t')) : text
 
 /** A row as it reads in the Word files of others. */
 export const withTabs = (text: string): string => (isTableRow(text) ? tableCells(text).join('\t') : text)
@@ -77,9 +81,7 @@ export function withValuesBeside(old: string, text: string): string {
     if (!isTableRow(line) || !isTableRow(before[i] ?? '')) return line
     const cells = tableCells(line)
     const placed = besideLabels(tableCells(before[i]), cells)
-    return placed.join() === cells.join()
-      ? line
-      : `| ${placed.map((cell) => cell.replaceAll('|', '\\|').replaceAll('\n', '<br>')).join(' | ')} |`
+    return placed.join() === cells.join() ? line : tableRow(placed)
   })
   return filled.join('\n')
 }

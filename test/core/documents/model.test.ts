@@ -386,6 +386,19 @@ test('a new line of a table is a row of it, in whichever form a model wrote the 
       expect(add([...paragraphs, 'Thanks'], { text: several.join('\n'), ...place })).toBe(
         [...table.toSpliced(3, 0, ...several), 'Thanks'].join('\n'),
       )
+    // As in a spreadsheet, and with the words of a row as its reader sees them.
+    const change = (...ops: object[]) =>
+      applyOps(
+        validateSpec('docx', { sections: [{ paragraphs: ['To Ann', ...paragraphs] }] }, 'Bill'),
+        ops,
+      ).ir.doc.sections[0].paragraphs.join('\n')
+    const lamp = { op: 'add_row', row: ['Lamp', 30] }
+    for (const edit of [lamp, { ...lamp, row: [lamp.row], after: 'Desk', sheet: 'Bill' }])
+      expect(change(edit)).toBe(['To Ann', ...table.toSpliced(3, 0, '| Lamp | 30 |')].join('\n'))
+    expect(change({ op: 'replace_paragraph', find: 'Desk\t200', text: 'Rug\t80' })).toContain(
+      '\n| Rug | 80 |\n',
+    )
+    expect(() => change({ ...lamp, after: 'Ann' })).toThrow('no table stands there')
   }
 })
 

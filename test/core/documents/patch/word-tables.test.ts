@@ -10,8 +10,12 @@ test('a new row looks like the entries, also above a row that is one text', () =
   const list = (...rows: string[]) =>
     `<w:document xmlns:w="w"><w:body><w:tbl>${[line('Thing', 'Who'), line('Tent', 'Tom'), ...rows, line('Bring coats!')].join('')}</w:tbl></w:body></w:document>`
   // Of the only table that has as many columns, it is known without a place.
-  for (const place of [{ before: 'Bring coats' }, {}]) {
-    const lamp = { op: 'add_paragraph', text: 'Lamp\tIda', ...place }
+  const asText = { op: 'add_paragraph', text: 'Lamp\tIda' }
+  for (const lamp of [
+    { ...asText, before: 'Bring coats' },
+    asText,
+    { op: 'add_row', row: ['Lamp', 'Ida'] },
+  ]) {
     const { part } = edit(zip({ 'word/document.xml': list() }), 'docx', lamp)
     expect(part('word/document.xml')).toBe(list(line('Lamp', 'Ida')))
   }
