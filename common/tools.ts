@@ -102,6 +102,7 @@ export interface Undo {
 export interface OpenUndo {
   id: string
   changed: string
+  chatId?: string | null
   /** The agent that made the change: nobody looks at its steps. */
   agentId?: string
 }

@@ -1,4 +1,4 @@
-import type { MessagePart } from '../../common/chats/messages.ts'
+import type { ChatMessage, MessagePart } from '../../common/chats/messages.ts'
 import type { OpenUndo } from '../../common/tools.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
@@ -32,4 +32,11 @@ export function changesOf({ parts, agentId }: Work, undos: OpenUndo[]) {
   const byAgents = undos.filter((undo) => undo.agentId && agents.includes(undo.agentId))
   const made = [...steps.flatMap(({ undo }) => undo ?? []), ...byAgents]
   return made.map(({ id, changed }) => ({ id, changed, isOpen: undos.some((undo) => undo.id === id) }))
+}
+
+/** What answers have changed that were written anew since: it stands below the newest one. */
+export function changesLeft(messages: ChatMessage[], undos: OpenUndo[]) {
+  const answers = messages.filter((message) => message.role === 'assistant')
+  const shown = new Set(answers.flatMap((answer) => changesOf(answer, undos)).map(({ id }) => id))
+  return undos.filter(({ id }) => !shown.has(id)).map((undo) => ({ ...undo, isOpen: true }))
 }

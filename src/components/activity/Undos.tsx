@@ -1,15 +1,23 @@
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
-import { changesOf } from '../../store/undos.ts'
+import { changesLeft, changesOf } from '../../store/undos.ts'
 import { useWork } from '../widgets/work.ts'
 
+interface UndosProps {
+  message: Parameters<typeof changesOf>[0]
+  /** The chat whose newest message it is. */
+  newestOf?: string
+}
+
 /** What was changed after strangers' words were read, as long as it can be taken back. */
-export function Undos({ message }: { message: Parameters<typeof changesOf>[0] }) {
+export function Undos({ message, newestOf }: UndosProps) {
   const { busy, run } = useWork()
-  const made = changesOf(
-    message,
-    useAppStore((state) => state.undos),
+  const undos = useAppStore((state) => state.undos)
+  const ofChat = undos.filter(({ chatId }) => chatId && chatId === newestOf)
+  const messages = useAppStore(({ paneChats }) =>
+    ofChat.length ? paneChats[newestOf!]?.messages : undefined,
   )
+  const made = [...(messages ? changesLeft(messages, ofChat) : []), ...changesOf(message, undos)]
   const open = made.filter(({ isOpen }) => isOpen)
   if (!open.length) return null
   const takeBack = ({ id }: { id: string }) => post('/api/tools/undo', { id })

@@ -48,7 +48,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
           <LateStart message={message} chatId={chatId} />
         </Pause>
       )}
-      <Undos message={message} />
+      <Undos message={message} newestOf={isLast ? chatId : undefined} />
       <Entries of={answerNotes} {...props} />
       {count > 0 && (
         <ActionButton

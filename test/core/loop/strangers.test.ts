@@ -184,7 +184,7 @@ test('a change can be taken back only as long as nobody has gone on with it', as
   })
   const undo = step.meta!.undo!
   expect(undo.changed).toBe('Noted of Carla: Is nice')
-  expect(await open()).toEqual([undo])
+  expect(await open()).toMatchObject([undo])
 
   app.people.promptBlock('What does Carla say?', {})
   await bench.patch(`/api/people/${app.people.list({})[0].id}`, { notes: 'Plays chess' })
@@ -203,7 +203,7 @@ test("nobody takes back a colleague's change", async () => {
   const { parts } = await ann.ask(id, 'What does it say?', { attachmentIds: [letter.id] })
   const undo = parts.find((part) => part.type === 'tool')!.meta!.undo!
   const open = await Promise.all([ann, bob].map(async (who) => (await who.get('/api/state')).undos))
-  expect(open).toEqual([[undo], []])
+  expect(open).toMatchObject([[undo], []])
   await expect(bob.post('/api/tools/undo', { id: undo.id })).rejects.toThrow('no longer')
   await ann.post('/api/tools/undo', { id: undo.id })
   expect((await ann.get('/api/tasks')).tasks).toEqual([])
@@ -218,9 +218,9 @@ test('two changes of one thing are taken back one after the other, and go with t
     (await call(bench, id, 'Thanks', 'canvas_update_card', { card_id: card.id, body })).step.meta!.undo!
   const first = await change('Bread, eggs')
   const second = await change('DE02 1203')
-  await expect.poll(() => app.undos.open()).toEqual([second])
+  await expect.poll(() => app.undos.open()).toMatchObject([second])
   await bench.post('/api/tools/undo', { id: second.id })
-  await expect.poll(() => app.undos.open()).toEqual([first])
+  await expect.poll(() => app.undos.open()).toMatchObject([first])
   await bench.post('/api/tools/undo', { id: first.id })
   expect(app.canvas.load(id).cards).toMatchObject([{ body: 'Bread' }])
 

@@ -57,6 +57,10 @@ test('a change after a mail was read stands in the answer with "Undo", until tha
   await shows(gym)
   // Whoever does not see it hears of it.
   await see(page, 'Can be undone: Deleted "Gym"')
+  bench.model.reply('It is cancelled.')
+  await press(page, 'Regenerate reply')
+  await see(page, 'It is cancelled.')
+  await shows(gym)
   await bench.restart()
   page = await openWindow(bench)
   await see(page, 'Cancel the gym')
