@@ -1,5 +1,6 @@
 /** The title on the first page of a Word document. */
 import type { DocumentSection } from '../../../common/documents.ts'
+import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { HEADING_MARK, isNumbered, isShortLine } from '../edits/headings.ts'
 import { blocksOf } from '../model.ts'
 import { saysAll } from '../titles.ts'
@@ -29,9 +30,16 @@ export function titleApart(title: string, sections: DocumentSection[]): Titled {
   const headings = lines.flatMap(({ line, isHeading }) => (isHeading ? line : []))
   const [first = '', ...below] = paragraphs.flatMap(blocksOf)
   const [line] = (heading || first).split('\n', 1)
+  const isBold = !heading && BOLD_LINE.test(first)
+  const isOwnLine = heading || isBold || (HEADING_MARK.test(first) && first === line)
+  const hasChapters = headings.some((other) => other !== line)
+  const belowLine = [{ heading: '', paragraphs: heading ? paragraphs : below }, ...others]
   // What several headings say is the subject of all.
   const isSubject = headings.filter((other) => saysAll(other, title)).length > 1
-  if (isShortLine(line) && saysAll(line, title) && !isSubject) return { sections }
+  if (isShortLine(line) && saysAll(line, title) && !isSubject) {
+    const own = withoutBoldMarks(line.replace(HEADING_MARK, ''))
+    return isOwnLine && hasChapters ? { title: own, sections: belowLine } : { sections }
+  }
 
   // An essay or a certificate has names and a day above its own title.
   const own = lines.findIndex(({ line, isHeading }) => isHeading || BOLD_LINE.test(line))
@@ -39,14 +47,11 @@ export function titleApart(title: string, sections: DocumentSection[]): Titled {
   const said = lines[own]?.line
   if (isBelowNames && (saysAll(said, title) || saysAll(title, said))) return { sections }
 
-  const isBold = !heading && BOLD_LINE.test(first)
-  const [start = ''] = heading ? paragraphs.flatMap(blocksOf) : below
-  const isChapter = !isBold && SENTENCE.test(start) && headings.length > 1 && !headings.some(isNumbered)
-  const isOwnLine = heading || isBold || (HEADING_MARK.test(first) && first === line)
+  const [start = ''] = belowLine[0].paragraphs.flatMap(blocksOf)
+  const isChapter = !isBold && hasChapters && SENTENCE.test(start) && !headings.some(isNumbered)
   // "Soup and salad" names its parts, and the first of them keeps its heading.
   const isList = headings.some((other) => other !== line && saysAll(title, other))
-  if (isOwnLine && saysAll(title, line) && !isList && !isChapter)
-    return { title, sections: [{ heading: '', paragraphs: heading ? paragraphs : below }, ...others] }
+  if (isOwnLine && saysAll(title, line) && !isList && !isChapter) return { title, sections: belowLine }
   return headings.length === 1 || isBold ? { sections } : { title, sections }
 }
 

@@ -244,7 +244,7 @@ test('a Word document is valid whatever it holds, and reads back', async () => {
   // A contract says first between whom it is.
   for (const [first, title] of [
     ['This lease is made by Ann and Bo.', 'Lease'],
-    ['**LEASE**', undefined],
+    ['**LEASE**', 'LEASE'],
   ]) {
     const lease = await write('docx', { sections: [{ paragraphs: [first] }, ...sections] }, 'Lease')
     expect(/"Title"\/><\/w:pPr>.*?>([^<]+)<\/w:t>/.exec(lease.part('word/document.xml'))?.[1]).toBe(title)
