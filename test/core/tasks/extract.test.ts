@@ -56,6 +56,31 @@ test('what the answer has arranged comes back as no to-do', async () => {
   )
 })
 
+test('a suggestion goes once the answer to a question has arranged it', async () => {
+  await using bench = await start({ findsTodos: true })
+  const { app, model } = bench
+  const { id } = await bench.post('/api/chats')
+  model.todos = items({ text: 'Call the bank' }, { text: 'Buy candles' })
+  model.reply('At what time?')
+  await bench.ask(id, 'remind me to call the bank, and I need candles')
+  const texts = () =>
+    app.tasks
+      .list()
+      .map(({ text }) => text)
+      .sort()
+  await expect.poll(texts).toEqual(['Buy candles', 'Call the bank'])
+
+  const recurrence = { kind: 'once', at: '2099-01-05T10:00' }
+  const args = { title: 'Bank', prompt: 'Call the bank', kind: 'reminder', recurrence }
+  model.reply({ tools: [{ name: 'schedule_create', args }] }, 'Done.')
+  await bench.ask(id, '10')
+  await expect.poll(texts).toEqual(['Buy candles'])
+  // It stands among the reminders, also when the answer does nothing.
+  for (const { id } of app.tasks.list({ status: 'dismissed' }))
+    app.tasks.update(id, { text: 'Something else' })
+  expect(await exchange(bench, 'What about the bank?', items({ text: 'Call the bank' }))).toEqual([])
+})
+
 const twelve = 'abcdefghijkl'.split('').map((letter) => ({ text: letter.repeat(3) }))
 
 test('what the models reply decides how many are asked and what is kept', async () => {
