@@ -1,3 +1,5 @@
+import { asksToKnow } from '../../common/question-words.ts'
+
 /**
  * What people call the work of some tools, or of a family. None stands here that even a small window has room for
  * (`core/tools/first-tools.ts`), and where a word is missing, the model finds the tool by `more_tools`.
@@ -44,9 +46,7 @@ const anyOf = (words: string, flags = 'iu') => new RegExp(`(?<!\\p{L})(?:${words
 const CLUES = Object.entries(KEYWORDS).map(([names, words]) => [anyOf(words), names.split(' ')] as const)
 
 /** A request begins with a verb, or with "I want". */
-const NO_REQUEST = anyOf(
-  '^(?:what|why|how|who|whose|when|where|which|is|are|was|were|does|did|should|the|an?|my|our|it|he|she|they|we|there|was|wie|wer|wo|wann|warum|welche\\w*|ist|sind|hat|der|die|das|mein\\w*|quel\\w*|qui|pourquoi|comment|où|qué|cómo|cuál|quién)',
-)
+const TELLS = anyOf('^(?:the|an?|my|our|it|he|she|they|we|there|der|die|das|mein\\w*)')
 /** What a text is to be about comes later. */
 const BEGINNING = /^(?:(?!(?:about|for|of|über|für|sur|pour|sobre|para)\s)[^\s:]+\s*){1,7}/i
 /** Of their own things, people ask what only a tool can find out. */
@@ -56,7 +56,7 @@ const OWN = anyOf(
 )
 
 const sentencesIn = (text: string) => text.split(/(?<=[.?!])\s+|\n/)
-const isRequest = (sentence: string) => /\S/.test(sentence) && !NO_REQUEST.test(sentence)
+const isRequest = (sentence: string) => /\S/.test(sentence) && !asksToKnow(sentence) && !TELLS.test(sentence)
 
 /** Whether something is to be done, rather than told. */
 export const hasRequest = (text: string): boolean => sentencesIn(text).some(isRequest)

@@ -1,5 +1,6 @@
 import { EVERYDAY_WORDS, sharedWords, WRITE } from '../../common/everyday-words.ts'
 import type { PlaybookEntry } from '../../common/playbooks/playbook.ts'
+import { asksToKnow } from '../../common/question-words.ts'
 import { stemOf } from '../../common/stems.ts'
 import { folded, tokenizer } from '../../common/words.ts'
 
@@ -10,9 +11,9 @@ const LEAST_MATCH = 2
 /** With so many more words in a request, another one may be chance. */
 const WORDS_PER_CHANCE = 25
 
-/** Who asks this wants to know something, not to have it done; and "Sales were bad this week" only tells. */
-const ASKS =
-  /^[^\p{L}\d]*(?:(?:\p{L}+ ){1,2}(?:were|waren)|how|what|which|why|who|when|where|is|are|does|did|(?:do|have) (?:i|we|you|they)|tell me (?:if|when|what|how)|wie|was|welche[mnrs]?|warum|wieso|wer|wann|wo|comment|quel(?:le)?s?|pourquoi|qui|cómo|qué|cuál|como|qual|come|quale|perché|как|что|какой|почему|кто)(?!\p{L})/iu
+/** "Do we have a logo?", "Tell me if Tom called", and "Sales were bad this week", which only tells. */
+const NO_REQUEST =
+  /^[^\p{L}\d]*(?:(?:\p{L}+ ){1,2}(?:were|waren)|(?:do|have) (?:i|we|you|they)|tell me (?:if|when|what|how))(?!\p{L})/iu
 
 /** "3v3", "c++" and "e-mail" are words; dots and hyphens at the end are not part of one. */
 const split = tokenizer('', { joiners: String.raw`+#.\-`, shortest: 2 })
@@ -32,7 +33,7 @@ function words(...texts: (string | null)[]): Set<string> {
  */
 export function matchPlaybooks(entries: PlaybookEntry[], request: string): PlaybookEntry[] {
   const said = words(request)
-  const [first = ''] = ASKS.test(request) ? [] : said
+  const [first = ''] = asksToKnow(request) || NO_REQUEST.test(request) ? [] : said
   const wanted = said.difference(words(WRITE))
   const least = LEAST_MATCH + Math.floor(wanted.size / WORDS_PER_CHANCE)
   return ranked(entries, least, ({ title, task, pc, keywords }) => {
