@@ -99,6 +99,9 @@ const isJob = (kind: unknown) => kind !== 'reminder' && kind !== 'event'
 
 const meansJob = (id: unknown, ctx: Caller) => meantBy(asText(id), ctx).some(({ kind }) => isJob(kind))
 
+/** A text that was read just now may want a job to begin. */
+const mayBegin = (id: unknown, ctx: Caller) => !!ctx.strangers?.isNew && meansJob(id, ctx)
+
 /** `before` is what the schedule was; one that is new goes. */
 function wayBack(
   changed: string,
@@ -147,7 +150,7 @@ export const scheduleTools = ofGroup('agents', [
   {
     name: 'schedule_update',
     risk: 'agents',
-    lasts: ({ id, prompt }, ctx) => isGiven(prompt) && !!ctx.strangers?.isNew && meansJob(id, ctx),
+    lasts: ({ id }, ctx) => mayBegin(id, ctx),
     keepsOrder: true,
     description: 'Edit a schedule (title, prompt, recurrence, timezone, chat).',
     parameters: withId(EDITABLE),
@@ -193,6 +196,7 @@ export const scheduleTools = ofGroup('agents', [
   {
     name: 'schedule_pause',
     risk: 'agents',
+    lasts: ({ id, paused }, ctx) => paused === false && mayBegin(id, ctx),
     keepsOrder: true,
     description:
       'Pause or resume a schedule (paused schedules do not run; resume recomputes the next run from now).',
