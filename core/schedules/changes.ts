@@ -31,7 +31,13 @@ export function create(
   return record
 }
 
-export function update(manager: ScheduleManager, record: ScheduleRecord, patch: ScheduleInput, owner: Owner) {
+export function update(
+  manager: ScheduleManager,
+  record: ScheduleRecord,
+  patch: ScheduleInput,
+  owner: Owner,
+  isStrangers?: true,
+) {
   const recurrence = changedRecurrence(record, patch.recurrence ?? patch.when ?? {})
   const fields = checkedFields(manager, { ...record, ...patch, recurrence }, owner)
   if (JSON.stringify(fields.recurrence) !== JSON.stringify(record.recurrence)) assertRuns(fields)
@@ -43,6 +49,8 @@ export function update(manager: ScheduleManager, record: ScheduleRecord, patch: 
     record.series = seriesOf(patch, fields, known)
   }
   Object.assign(record, fields)
+  // Another time brings no words of theirs.
+  if (isStrangers && (patch.title || patch.prompt)) record.isStrangers = true
   plan(record, record.status === 'paused')
   announce(manager, 'schedule.updated', [record])
   return record

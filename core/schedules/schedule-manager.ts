@@ -74,9 +74,9 @@ export class ScheduleManager {
     return { ...found, schedules: found.schedules.map(publicCopy) }
   }
 
-  /** Changes only what the patch names, also inside the recurrence. */
-  update(id: string, patch: ScheduleInput, owner?: Owner): ScheduleRecord {
-    return publicCopy(update(this, this.#find(id, owner), patch, owner))
+  /** Changes only what the patch names, also inside the recurrence. `isStrangers` as above. */
+  update(id: string, patch: ScheduleInput, owner?: Owner, isStrangers?: true): ScheduleRecord {
+    return publicCopy(update(this, this.#find(id, owner), patch, owner, isStrangers))
   }
 
   pause(id: string, paused: boolean, owner?: Owner): ScheduleRecord {
@@ -108,7 +108,7 @@ export class ScheduleManager {
   putBack(before: ScheduleRecord): void {
     const now = this.records.get(before.id)
     const { runs, runCount, failCount, lastRunAt } = now ?? before
-    const gone = { series: undefined, event: undefined }
+    const gone = { series: undefined, event: undefined, isStrangers: undefined }
     // Whoever follows a run holds the record.
     const record = Object.assign(now ?? before, gone, { ...before, runs, runCount, failCount, lastRunAt })
     if (runCount !== before.runCount) plan(record, record.status === 'paused')

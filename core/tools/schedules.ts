@@ -160,7 +160,7 @@ export const scheduleTools = ofGroup('agents', [
       const before = structuredClone(known(args, ctx))
       const patch = inputOf(args, EDITABLE, ctx)
       assertGoesOn(before, patch)
-      const schedule = ctx.app.schedules.update(before.id, patch, ctx.owner)
+      const schedule = ctx.app.schedules.update(before.id, patch, ctx.owner, ctx.strangers && true)
       return {
         text: `Updated "${schedule.title}". Next run: ${nextRun(schedule)}. ${repeating(schedule)}`.trim(),
         undo: wayBack(`Changed "${before.title}"`, schedule, ctx, before),
