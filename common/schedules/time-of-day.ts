@@ -1,4 +1,5 @@
 /** Finds a time of day among other words. */
+import { WEEKDAYS } from '../dates.ts'
 import { clockTime } from './zones.ts'
 
 export const USUAL_TIME = '09:00'
@@ -70,6 +71,13 @@ const HOUR_IN_WORDS = new RegExp(`\\bat (${NUMBERS.join('|')})\\b`, 'g')
 const SPAN =
   /\b(\d{1,2})(?:[:.](\d{2}))? ?(?:-|–|to|till|until) ?(\d{1,2})(?:[:.](\d{2}))? ?([ap])\.? ?m\b\.?/g
 
+const DAY = `(?:${WEEKDAYS.join('|')}|every day|weekday|tomorrow|today|${PART_OF_DAY})s?`
+/** "Saturday 8-12", "tomorrow from 17 to 19.30", but not "tomorrow 2-3 friends come" */
+const SPAN_OF_DAY = new RegExp(
+  `(?<=\\b${DAY},? (?:from |between )?)(\\d{1,2})(?:[:.](\\d{2}))? ?(?:-|–|to|till|until|and) ?\\d{1,2}(?:[:.]\\d{2})?(?!%|[.:]?\\d| \\w+s\\b)`,
+  'g',
+)
+
 /** Of a span the beginning counts. It lies in the same half of the day as the end, unless it would come later. */
 function beginningOf(
   _: string,
@@ -96,6 +104,7 @@ export const timesInFigures = (text: string): string =>
     })
     .replace(HOUR_IN_WORDS, (_, name: string) => `at ${NUMBERS.indexOf(name) + 1}`)
     .replace(SPAN, beginningOf)
+    .replace(SPAN_OF_DAY, (_, hour: string, minute = '00') => `at ${hour}:${minute}`)
     .replace(/\b(?:at )?(?:noon|midday)\b/g, 'at 12:00')
     .replace(/\b(?:at )?(?:12(?::00)? )?midnight\b/g, 'at 24:00')
 
