@@ -60,8 +60,8 @@ export function tableColumns({ rows, sides }: Table) {
     const numbers = filled.filter((cell) => NUMBER.test(withoutBoldMarks(cell)))
     // "Total" below some prices stands where these do.
     const isOfNumbers = numbers.length > 0 && numbers.length * 2 >= filled.length
-    // Who has placed one column has looked at all.
-    const side: Side = sides.some(Boolean) ? sides[column] : isOfNumbers ? 'right' : undefined
+    // What stands first names its row, also as a week or a position. Who has placed one column has looked at all.
+    const side: Side = sides.some(Boolean) ? sides[column] : isOfNumbers && column > 0 ? 'right' : undefined
     return { cells, isWhole: isOfNumbers && numbers.length === filled.length, side }
   })
   return { rows: shown, hasNames, columns }

@@ -366,7 +366,7 @@ test('the columns of a table are as wide as their texts need, and amounts stand 
     ['| | |', '|---|---|', '| Name | Ann |', '| Phone | 0171 555 |', '| Born | 14.05.2020 |'],
     [`|Item${'|Month'.repeat(12)}|`, '|-'.repeat(13).concat('|'), `|Rent${'|1000.00'.repeat(12)}|`],
   )
-  expect(plain.sides).toEqual(['right', 'left', 'right', 'right'])
+  expect(plain.sides).toEqual(['left', 'left', 'right', 'right'])
   expect(placed.sides).toEqual(['left', 'left', 'center', 'right'])
   const [number, what] = plain.widths
   expect(what).toBeGreaterThan(3 * number)
