@@ -344,7 +344,8 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   expect(await call('create', { ...DAILY, recurrence: twice })).toContain('A recurrence has no "times".')
   const lesson = {
     weekdays: ['tue'],
-    time: '18:00',
+    hour: 18,
+    minute: 0,
     type: 'weekly',
     duration: 90,
     end: '19:30',
