@@ -1,8 +1,10 @@
 /** Making, changing and removing schedules. */
 import { uid } from '../../common/ids.ts'
-import { computeNextRun } from '../../common/schedules/recurrence.ts'
+import { computeNextRun, normalizeWeekdays } from '../../common/schedules/recurrence.ts'
 import type { Recurrence, ScheduleFields, ScheduleRecord } from '../../common/schedules/schedule.ts'
+import { repeats } from '../../common/schedules/series-words.ts'
 import { dateIn, instantOn } from '../../common/schedules/zones.ts'
+import { splitAt } from '../../common/text.ts'
 import { planNext } from './plan.ts'
 import { isUsedUp } from './runs.ts'
 import type { Owner, ScheduleManager } from './schedule-manager.ts'
@@ -38,7 +40,7 @@ export function update(
   owner: Owner,
   isStrangers?: true,
 ) {
-  const recurrence = changedRecurrence(record, patch.recurrence ?? patch.when ?? {})
+  const recurrence = changedRecurrence(record, withoutRhythm(record, patch.recurrence ?? patch.when ?? {}))
   const fields = checkedFields(manager, { ...record, ...patch, recurrence }, owner)
   if (JSON.stringify(fields.recurrence) !== JSON.stringify(record.recurrence)) assertRuns(fields)
   const at = record.series?.start
@@ -54,6 +56,21 @@ export function update(
   plan(record, record.status === 'paused')
   announce(manager, 'schedule.updated', [record])
   return record
+}
+
+/** Whoever moves "the first Monday" or "every 2 weeks on Tuesday, Thursday" to another hour says also that again. */
+function withoutRhythm(record: ScheduleRecord, given: RecurrenceInput): RecurrenceInput {
+  if (!record.series) return given
+  const { every, days } = record.series
+  const daysIn = (weekdays: unknown) => normalizeWeekdays(splitAt(',', weekdays)).join()
+  const isSameDay = !!days?.weekdays && daysIn(days.weekdays.map(({ day }) => day)) === daysIn(given.weekdays)
+  const isSaid: Partial<Record<string, boolean>> = {
+    kind: given.kind === repeats(record),
+    interval: Number(given.interval) === every,
+    weekdays: isSameDay,
+    monthDay: isSameDay,
+  }
+  return Object.fromEntries(Object.entries(given).filter(([name]) => !isSaid[name]))
 }
 
 /** What a change does not name stays, as far as it still fits. */
@@ -88,11 +105,11 @@ function assertRuns(fields: ScheduleFields & Pick<ScheduleRecord, 'series'>): vo
   throw new Error(`It would never run: ${past} (${fields.timezone}) is over. Give a later time.`)
 }
 
-/** What a calendar file said of an event holds only for the days and the time that the event had. */
+/** What comes every other week still does on other weekdays. Else a series holds only for the days that it had. */
 function keepImported(record: ScheduleRecord, { recurrence }: ScheduleFields): void {
   const { at, time } = record.recurrence
   const daysOf = (one: Recurrence) =>
-    JSON.stringify([one.kind, one.weekdays, one.monthDay, one.kind === 'interval' && one.at])
+    JSON.stringify([one.kind, one.monthDay, one.kind === 'interval' && one.at])
   if (daysOf(recurrence) !== daysOf(record.recurrence)) record.series = undefined
   if (record.event && (recurrence.at !== at || recurrence.time !== time)) record.event.isAllDay = undefined
 }

@@ -126,6 +126,28 @@ test.each([
   expect(changed.series).toBeUndefined()
 })
 
+test.each([
+  [
+    'FREQ=MONTHLY;BYDAY=1TU',
+    { kind: 'monthly', weekdays: ['tuesday'], monthDay: 1 },
+    'monthly on the first Tuesday',
+  ],
+  ['FREQ=YEARLY', { kind: 'yearly' }, 'yearly on day 5'],
+  [
+    'FREQ=WEEKLY;INTERVAL=2;BYDAY=TU,TH',
+    { kind: 'weekly', interval: 2, weekdays: [2, 4] },
+    'every 2 weeks on Tuesday, Thursday',
+  ],
+  ['FREQ=WEEKLY;INTERVAL=2;BYDAY=TU,TH', { kind: 'weekly', weekdays: [3] }, 'every 2 weeks on Wednesday'],
+])('%s goes on when a model changes its hour or its days by %o', async (rule, change, rhythm) => {
+  setClock('2026-12-21T12:00')
+  await using bench = await start()
+  const [{ id }] = await imported(bench, event('DTSTART:20270105T170000Z', `RRULE:${rule}`))
+  const recurrence = { ...change, time: '20:00' }
+  const { result } = await callTool(bench, 'schedule_update', { id, recurrence })
+  expect(result).toContain(`It repeats ${rhythm} at 20:00, from 2027-01-05.`)
+})
+
 test('what else calendars write, and junk', async () => {
   setClock('2026-12-21T12:00')
   await using bench = await start()
