@@ -179,14 +179,14 @@ test('a fact goes to whom the model names, and an open one is asked about', asyn
     " Also saved as a fact on Will (son)'s profile. Also saved as a fact on Rose (daughter)'s profile.",
   )
   expect(await remember('Tom from the gym moved')).toMatch(
-    /^ It is on nobody's profile\. If it is about .*Tom \(brother, id pp_.+\), call remember again with that id as person\.$/,
+    / It is on nobody's profile\. If it is about .*Tom \(brother, id pp_.+\), call remember again with that id as person\.$/,
   )
   expect(await remember('Moved to Leeds', 'my brother')).toContain('Tom (brother)')
   expect(await remember('Is expensive', 'Tom, plumber')).toMatch(
     /^ Saved a new profile for Tom \(plumber, id .+\), apart from .*Tom \(brother/,
   )
   expect(await remember('Likes tea', 'Tom')).toMatch(
-    /^ It is on nobody's profile\. Which Tom: .* Give the id\.$/,
+    / It is on nobody's profile\. Which Tom: .* Give the id\.$/,
   )
   expect(await remember('Rose is a colour that the user likes', 'the user')).toContain('It holds once')
   await remember('Sing', 'Will, Rose, and my brother')
