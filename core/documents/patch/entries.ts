@@ -91,7 +91,11 @@ export function entryLike(
   let end = start + 1
   while (isIn(end) && (isBelow ? lookOf(all[end]) !== lookOf(all[start]) : end < at)) end++
   if (end - start < 2) return
-  const entry = lines.map((line, i) => ({ line, looks: all[Math.min(start + i, end - 1)] }))
+  const entry = lines.map((line, i) => {
+    const [own, last] = [all[Math.min(start + i, end - 1)], all[end - 1]]
+    // Below the last point there may be more room.
+    return { line, looks: i === lines.length - 1 && lookOf(own) === lookOf(last) ? last : own }
+  })
   // A sentence is no point among words.
   return entry.some(({ line, looks }) => isListed(looks) && isName(looks.texts[0]) && !isName(line))
     ? undefined

@@ -1,6 +1,8 @@
 /** The lists of a Word document. Word itself draws their bullets, and counts their numbers. */
+import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { HEADING_MARK, withoutNumber } from '../edits/headings.ts'
 import { asPoint } from '../edits/rows-and-points.ts'
+import { hasHeadingStyle } from './heading-styles.ts'
 import type { Block } from './word.ts'
 
 /** Some programs give each heading the list 0, which is none. */
@@ -23,6 +25,8 @@ export function textLike(text: string, like: Block): string {
 
 /** The text in place of that of a paragraph: marks that this one did not have are those of Word. */
 export function textInPlace(text: string, old: Block): string {
-  const own = HEADING_MARK.test(old.texts[0]) ? text : text.replace(HEADING_MARK, '')
+  const words = HEADING_MARK.test(old.texts[0]) ? text : text.replace(HEADING_MARK, '')
+  // A heading looks like one anyway.
+  const own = hasHeadingStyle(old) ? withoutBoldMarks(words) : words
   return isListed(old) && !BULLET.test(old.texts[0]) ? textLike(own, old) : own
 }

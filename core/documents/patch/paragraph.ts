@@ -43,21 +43,54 @@ export function withParagraphText(xml: string, paragraph: Element, wanted: strin
   const old = paragraphText(xml, paragraph)
   const plain = old.includes('*') ? withoutBoldMarks(wanted) : withoutMarks(wanted)
   const text = withListTab(old.includes('**') ? wanted : plain, old)
-  return [...changesOf(old, withBlanksOf(old, text))].reduceRight((changed, change) => {
+  const grownIn = (changed: string) => {
     const grown = changed.length - xml.length
-    const { innerEnd, end } = paragraph
-    return withWords(changed, { ...paragraph, innerEnd: innerEnd + grown, end: end + grown }, change)
+    return { ...paragraph, innerEnd: paragraph.innerEnd + grown, end: paragraph.end + grown }
+  }
+  const changed = [...changesOf(old, withBlanksOf(old, text))].reduceRight(
+    (changed, change) => withWords(changed, grownIn(changed), change),
+    xml,
+  )
+  const start = paragraphText(changed, grownIn(changed)).indexOf(plain)
+  if (old.includes('*') || !isWord(xml) || start < 0) return changed
+  let from = start
+  return piecesMarked(wanted).reduce((changed, piece) => {
+    const to = from + asPlain(piece).length
+    const looks = settingsFor({ ...piece, address: undefined })
+    const marked = looks.length ? withLook(changed, grownIn(changed), { from, to, looks }) : changed
+    from = to
+    return marked
+  }, changed)
+}
+
+/** The pieces of a paragraph with their places in its text. */
+function placedPieces(xml: string, paragraph: Element) {
+  let at = 0
+  return [...piecesOf(xml, paragraph)].map((piece) => ({ ...piece, from: at, to: (at += piece.text.length) }))
+}
+
+/** The file with some words of a paragraph in another look besides their own. */
+function withLook(
+  xml: string,
+  paragraph: Element,
+  { from, to, looks }: { from: number; to: number; looks: string[] },
+): string {
+  const { prefix } = paragraph
+  return placedPieces(xml, paragraph).reduceRight((changed, { element, text, run, ...piece }) => {
+    const look = lookOf(xml, run)
+    const own = withSettings(look, looks)
+    const [start, end] = [Math.max(from - piece.from, 0), Math.min(to - piece.from, text.length)]
+    if (element.name !== 't' || start >= end || own === look) return changed
+    const markup = (words: string, look: string) => words && textMarkup(xml, prefix, words, look, [])
+    const [before, after] = [text.slice(0, start), text.slice(end)].map((words) => markup(words, look))
+    const marked = `</${prefix}r><${prefix}r>${own}${markup(text.slice(start, end), own)}</${prefix}r><${prefix}r>${look}`
+    return replaced(changed, element.start, element.end, before + marked + after)
   }, xml)
 }
 
 /** The file with other words at one place of a paragraph. They look like most of those that stood there. */
 function withWords(xml: string, paragraph: Element, { start, end, words }: Change): string {
-  let at = 0
-  const placed = [...piecesOf(xml, paragraph)].map((piece) => ({
-    ...piece,
-    from: at,
-    to: (at += piece.text.length),
-  }))
+  const placed = placedPieces(xml, paragraph)
   const texts = placed.filter(({ element }) => element.name === 't')
   const gone = texts
     .filter(({ from, to }) => from < end && to > start)
@@ -239,10 +272,10 @@ function asTyped(piece: MarkedPiece): MarkedPiece {
 }
 
 /** Where nothing can be clicked, the address stands behind what leads there. */
-export const withoutMarks = (text: string): string =>
-  piecesMarked(text)
-    .map(({ text, address }) => (address && !address.endsWith(text) ? `${text} (${address})` : text))
-    .join('')
+const asPlain = ({ text, address }: MarkedPiece): string =>
+  address && !address.endsWith(text) ? `${text} (${address})` : text
+
+export const withoutMarks = (text: string): string => piecesMarked(text).map(asPlain).join('')
 
 /** How Word marks a piece, in the order in which the settings of letters stand. */
 const LOOKS: [is: (piece: MarkedPiece) => unknown, setting: string][] = [
@@ -254,14 +287,24 @@ const LOOKS: [is: (piece: MarkedPiece) => unknown, setting: string][] = [
   [({ script }) => script === 'sub', '<w:vertAlign w:val="subscript"/>'],
 ]
 
+const settingsFor = (piece: MarkedPiece): string[] =>
+  LOOKS.flatMap(([is, setting]) => (is(piece) ? setting : []))
+
+const withSettings = (look: string, settings: string[]): string =>
+  settings.length ? settings.reduce(withSetting, look || '<w:rPr></w:rPr>') : look
+
 /** A text in that look, with what a model marks in it. */
 export function markedRuns(xml: string, prefix: string, marked: string, look: string): string {
   if (!isWord(xml)) return runMarkup(xml, prefix, withoutMarks(marked), look)
-  return piecesMarked(marked)
+  const pieces = piecesMarked(marked)
+  // Whoever marks some words means that the others look otherwise.
+  const plain = pieces
+    .flatMap(settingsFor)
+    .filter((setting) => pieces.some((piece) => piece.text.trim() && !settingsFor(piece).includes(setting)))
+    .reduce(withoutSetting, look)
+  return pieces
     .map((piece) => {
-      const settings = LOOKS.flatMap(([is, setting]) => (is(piece) ? setting : []))
-      const own = settings.length ? settings.reduce(withSetting, look || '<w:rPr></w:rPr>') : look
-      const run = runMarkup(xml, prefix, piece.text, own)
+      const run = runMarkup(xml, prefix, piece.text, withSettings(plain, settingsFor(piece)))
       return piece.address ? linkTo(piece.address, run) : run
     })
     .join('')
@@ -273,16 +316,23 @@ const SETTINGS =
   )
 const SETTING = /<w:(\w+)(?: [^>]*)?(?:\/>|(?<!\/)>.*?<\/w:\1>)/gs
 
-/** Puts it into all settings of letters in a Word document, in the place of the one that is there. */
-function withSetting(xml: string, setting: string): string {
-  const nameOf = (one: string) => /\w+(?=[ />])/.exec(one)![0]
-  const rank = (one: string) => SETTINGS.indexOf(nameOf(one.slice(3)))
-  return xml.replace(/(?<=<w:rPr>).*?(?=<\/w:rPr>)/gs, (inner) => {
-    const others = (inner.match(SETTING) ?? []).filter((one) => rank(one) !== rank(setting))
-    const at = others.findIndex((one) => rank(one) > rank(setting))
-    return others.toSpliced(at < 0 ? others.length : at, 0, setting).join('')
+const rankOf = (setting: string) => SETTINGS.indexOf(/(?<=^<w:)\w+/.exec(setting)![0])
+
+/** Changes all settings of letters in a Word document, given without those of the same kind as `setting`. */
+const changeSettings = (xml: string, setting: string, change: (others: string[]) => string[]): string =>
+  xml.replace(/(?<=<w:rPr>).*?(?=<\/w:rPr>)/gs, (inner) =>
+    change((inner.match(SETTING) ?? []).filter((one) => rankOf(one) !== rankOf(setting))).join(''),
+  )
+
+const withoutSetting = (xml: string, setting: string): string =>
+  changeSettings(xml, setting, (others) => others)
+
+/** In the place of the one that is there. */
+const withSetting = (xml: string, setting: string): string =>
+  changeSettings(xml, setting, (others) => {
+    const at = others.findIndex((one) => rankOf(one) > rankOf(setting))
+    return others.toSpliced(at < 0 ? others.length : at, 0, setting)
   })
-}
 
 export const inBold = (xml: string): string => withSetting(xml, '<w:b/>')
 

@@ -123,6 +123,10 @@ test('a new line has a bold label where the one beside it has one, and a sentenc
   const menu = zip({ 'word/document.xml': flat(dish('Monday', 'Soup')) })
   const tuesday = edit(menu, 'docx', { op: 'add_paragraph', text: 'Tuesday\tFish' })
   expect(tuesday.part('word/document.xml')).toMatch(/<w:b\/><\/w:rPr><w:t [^>]+>Tuesday</)
+  const jobs = [line('Editor in Rome', ', 2019'), line('Interpreter', ', 2023')]
+  const job = { op: 'add_paragraph', text: '**Interpreter**, 2023' }
+  const cv = edit(zip({ 'word/document.xml': flat(jobs[0]) }), 'docx', job).part('word/document.xml')
+  expect(cv.replace('<w:rPr></w:rPr>', '')).toBe(flat(...jobs))
   // The name is the longest piece, and still not how the line looks.
   const greeting = `<w:p>${run('Dear ')}${run('Ms Schmidt', BOLD)}${run(', see ')}${run('us now.')}</w:p>`
   const letter = edit(zip({ 'word/document.xml': flat(greeting) }), 'docx', {
@@ -155,9 +159,14 @@ test('what a model marks as italic is so in a Word file of somebody else, and ot
   )
   for (const text of ['Open *.doc and *.txt.', '5 * 3 * 2', 'Milk* and eggs*', '* with VAT'])
     expect(change({ op: 'add_paragraph', text })).toBe(body(run('It is late.'), run(text)))
-  expect(change({ op: 'replace_paragraph', find: 'late', text: '*very* late' })).toBe(
-    body(run('It is very late.')),
-  )
+  // In bold, too, where nothing else changes.
+  for (const [text, look] of [
+    ['*very* late', 'i'],
+    ['**very** late', 'b'],
+  ])
+    expect(change({ op: 'replace_paragraph', find: 'very late', text }, 'It is very late.')).toBe(
+      body(run('It is ') + run('very', `<w:rPr><w:${look}/></w:rPr>`) + run(' late.')),
+    )
   const noted = { op: 'replace_paragraph', find: 'late', text: 'early' }
   expect(change(noted, '*A* is late.')).toBe(body(run('*A* is early.')))
 })
