@@ -83,18 +83,27 @@ function changedRecurrence(
   const isStep = kind === 'interval'
   // An interval can begin on the one day that a schedule had, but not on several.
   const keepsDays = isStep ? weekdays.length === 1 : kind !== 'monthly'
-  const isOtherDay = !!given.weekdays
-  const first = at && given.time ? instantOn(dateIn(timezone, at), timeOf(given.time), timezone) : at
+  const isOnSeveral = normalizeWeekdays(splitAt(',', given.weekdays)).length > 1
   return {
     ...before,
     ...(isStep && { intervalMinutes }),
     ...(keepsDays && { weekdays }),
     ...(!given.weekdays && { monthDay }),
-    ...(isOtherDay ? at && { time: timeIn(at, timezone) } : { at: first }),
+    ...(at && (isOnSeveral ? { time: timeIn(at, timezone) } : { at: movedTo(at, given, timezone) })),
     // Some models give the new time of day as "at".
     ...(time && !given.at && { time }),
     ...given,
   }
+}
+
+/** What comes every other week stays in its weeks on another day. They begin on Monday. */
+function movedTo(at: number, { time, weekdays }: RecurrenceInput, zone: string): number {
+  const [day] = normalizeWeekdays(splitAt(',', weekdays))
+  if (!time && day === undefined) return at
+  const date = dateIn(zone, at)
+  const placeOf = (weekday: number) => (weekday + 6) % 7
+  const shift = day === undefined ? 0 : placeOf(day) - placeOf(date.getUTCDay())
+  return instantOn(date, timeOf(time || timeIn(at, zone)), zone, shift)
 }
 
 /** An event may be over already. */

@@ -111,9 +111,10 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
     await expect(create(rare)).rejects.toThrow('Make one for each time')
   const change = (recurrence: object) => bench.post(`/api/schedules/${book.id}`, { recurrence })
   expect(runs(await change({ time: '8 pm' }))).toEqual(['10-13T18:00', '10-27T19:00', '11-10T19:00'])
-  expect(runs(await change({ weekdays: [4] }))[0]).toBe('10-08T18:00')
-  const fortnightly = { kind: 'weekly', interval: 2, weekdays: [5], time: '20:00' }
-  expect(runs(await change(fortnightly)).slice(0, 2)).toEqual(['10-09T18:00', '10-23T18:00'])
+  expect(runs(await change({ weekdays: [4] }))[0]).toBe('10-15T18:00')
+  // The day before, in the same weeks
+  const fortnightly = { kind: 'weekly', interval: 2, weekdays: [3], time: '20:00' }
+  expect(runs(await change(fortnightly)).slice(0, 2)).toEqual(['10-14T18:00', '10-28T19:00'])
   await change({ at: '2026-10-13T20:00' })
   expect(runs(await change({ kind: 'weekly', weekdays: [3] })).slice(1)).toEqual([
     '10-14T18:00',
