@@ -4,6 +4,7 @@ import { FORMULA } from '../../../common/written/formulas.ts'
 import { refuse } from '../model.ts'
 import { SIGNS, withListTab } from '../paragraphs.ts'
 import { esc } from '../write/package.ts'
+import { LETTER_HEIGHTS } from '../write/shapes.ts'
 import { formulasApart, formulasTyped, PLACE, wordFormula } from '../write/word-formula.ts'
 import { linkTo, noteNamed } from '../write/word-runs.ts'
 import { childOf, childrenOf, type Element, elementOf, replaced, withInside, wordingOf } from './markup.ts'
@@ -293,10 +294,28 @@ const settingsFor = (piece: MarkedPiece): string[] =>
 const withSettings = (look: string, settings: string[]): string =>
   settings.length ? settings.reduce(withSetting, look || '<w:rPr></w:rPr>') : look
 
+/** On a slide the looks of letters are attributes. */
+function slideLook(given: string, { isBold, isItalic, isStruck, script }: MarkedPiece): string {
+  let look = given
+  const marks = {
+    b: isBold && 1,
+    i: isItalic && 1,
+    strike: isStruck && 'sngStrike',
+    baseline: script && LETTER_HEIGHTS[script],
+  }
+  for (const [name, value] of Object.entries(marks))
+    if (value)
+      look = (look || '<a:rPr/>')
+        .replace(new RegExp(` ${name}="[^"]*"`), '')
+        .replace(/rPr\b/, `$& ${name}="${value}"`)
+  return look
+}
+
 /** A text in that look, with what a model marks in it. */
 export function markedRuns(xml: string, prefix: string, marked: string, look: string): string {
-  if (!isWord(xml)) return runMarkup(xml, prefix, withoutMarks(marked), look)
   const pieces = piecesMarked(marked)
+  if (!isWord(xml))
+    return pieces.map((piece) => runMarkup(xml, prefix, asPlain(piece), slideLook(look, piece))).join('')
   // Whoever marks some words means that the others look otherwise.
   const plain = pieces
     .flatMap(settingsFor)

@@ -1,11 +1,10 @@
 /** A new slide of a presentation that somebody else made, after the nearest one that has a title and a text. */
 import { MARGINS, slideParts, TITLES } from '../paragraphs.ts'
-import { esc } from '../write/package.ts'
 import { isCaption } from './caption.ts'
 import { placeholderType } from './lines.ts'
 import { attribute, childOf, childrenOf, type Element, elementOf, replaced, withAttribute } from './markup.ts'
 import type { OfficePackage } from './package.ts'
-import { paragraphLike, paragraphText, withoutMarks } from './paragraph.ts'
+import { markedRuns, paragraphLike, paragraphText } from './paragraph.ts'
 
 /** Layouts for a cover or a section show their text small, or beside something else. */
 export const OTHER_LAYOUTS = ['title', 'secHead', 'vertTx', 'vertTitleAndTx']
@@ -131,5 +130,5 @@ function withLines(xml: string, shape: Element, texts: string[]): string {
 export function slideParagraph(text: string): string {
   const words = text.trimStart()
   const level = (text.length - words.length) / 2
-  return `<a:p>${level ? `<a:pPr lvl="${level}"/>` : ''}<a:r><a:t>${esc(withoutMarks(words))}</a:t></a:r></a:p>`
+  return `<a:p>${level ? `<a:pPr lvl="${level}"/>` : ''}${markedRuns('<p:sld/>', 'a:', words, '')}</a:p>`
 }

@@ -124,7 +124,7 @@ export const slideNumber = (number: number | undefined, look: TextLook) =>
   `<a:p><a:pPr algn="r"/><a:fld id="${NUMBER_FIELD}" type="slidenum">${lettering(look)}<a:t>${number ?? '‹#›'}</a:t></a:fld></a:p>`
 
 /** In parts of a thousand of a letter's height. */
-const HEIGHTS = { sup: 30_000, sub: -25_000 }
+export const LETTER_HEIGHTS = { sup: 30_000, sub: -25_000 }
 
 /** Letters name the theme's font, or LibreOffice sets a footer in one of its own. */
 function lettering({ size, bold, color }: TextLook, piece: Partial<MarkedPiece> = {}): string {
@@ -134,7 +134,7 @@ function lettering({ size, bold, color }: TextLook, piece: Partial<MarkedPiece> 
     (bold || isBold) && ' b="1"',
     isItalic && ' i="1"',
     isStruck && ' strike="sngStrike"',
-    script && ` baseline="${HEIGHTS[script]}"`,
+    script && ` baseline="${LETTER_HEIGHTS[script]}"`,
   ]
   const link = address ? linkTo(address) : ''
   return `<a:rPr${looks.map((look) => look || '').join('')}>${color ? solidFill(color) : ''}<a:latin typeface="+mn-lt"/>${link}</a:rPr>`

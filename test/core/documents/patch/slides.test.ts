@@ -27,6 +27,9 @@ test('slides change their texts, come and go, and the presentation stays valid',
     ['Thanks', 'Any questions?'],
   ])
   expect(part('ppt/slides/slide5.xml')).toContain('<a:p><a:pPr lvl="1"/><a:r><a:t>7 % on food</a:t>')
+  expect(part('ppt/slides/slide4.xml')).toMatch(
+    / i="1"[^>]*>(?:(?!<a:t>).)*<a:t>Any<.* b="1"[^>]*>(?:(?!<a:t>).)*<a:t>questions</s,
+  )
   // The first slide took its notes along; no other part of the design was touched.
   expect(changed.filter((name) => !/slides\/|^ppt\/presentation|_rels\/presentation/.test(name))).toEqual([
     '[Content_Types].xml',
