@@ -129,4 +129,4 @@ export function isNearlyNamed(words: string[], { name }: Pick<PersonProfile, 'na
 
 /** Names, as far as a capital tells; many scripts have none. */
 const capitalWords = (text: string) =>
-  subjectWords((text.match(/[\p{Lu}\p{Lo}][\p{L}\p{M}-]+/gu) ?? []).join(' '))
+  subjectWords((text.match(/[\p{Lu}\p{Lo}][\p{L}\p{M}\p{N}-]+/gu) ?? []).join(' '))

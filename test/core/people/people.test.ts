@@ -79,6 +79,8 @@ test('a team is found by its short name', async () => {
     '- Leo — facts: Plays in U9',
     '- Mia — facts: Plays in U9',
   ])
+  people.create({ name: 'Max', org: 'U9', email: 'max@u9.example', lastSeenAt: 1 }, {})
+  expect(await nextRequest(bench, 'Write to the whole U9')).toContain('max@u9.example')
 })
 
 const MAIL = `Dear Julia, thanks for the call on Tuesday. The supplier should deliver the first parts in March, and
