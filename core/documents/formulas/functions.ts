@@ -191,12 +191,14 @@ const NO_PLAIN_TEXT = /^[-+]?\d[^\p{L}]*$/u
 
 /** "Food", "Rent*", 7, ">100" or "<2026-03-01". */
 function criterion(wanted: Value): (value: Value | undefined) => boolean {
+  // For some programs a ticked box is also a 1.
+  if (typeof wanted === 'boolean') return (cell) => (typeof cell === 'number' ? unknown() : cell === wanted)
   const [, sign = '=', text] = /^(<=|>=|<>|[=<>])?(.*)$/s.exec(String(wanted ?? ''))!
   const number = ISO_DAY.test(text) ? dayNumber(text) : Number(text)
   const isText = Number.isNaN(number)
   const isPattern = isText && hasWildcards(text)
   if (isPattern && !['=', '<>'].includes(sign)) unknown()
-  if (typeof wanted === 'boolean' || !text || (isText && NO_PLAIN_TEXT.test(text))) unknown()
+  if (!text || (isText && NO_PLAIN_TEXT.test(text))) unknown()
   const value = isText ? text : number
   // The text "10115" counts as that number, too.
   const isEqual = (cell: Value) =>

@@ -319,6 +319,7 @@ test.each([
   ['=SUM((D1:D3>100)*D1:D3)', UNKNOWN],
   ['=MOD(-7,3)+MOD(0.3,0.1)+FLOOR(0.3,0.1)+TIME(30,0,0)', 2.55],
   ['=SUMIF(E1:E3,"*i?",D1:D3)&COUNTIF(E1:E3,"<>h~*")&MATCH("H*h",E1:E3,0)', '20033'],
+  ['=COUNTIF(F2:F5,TRUE)&SUMIF(F2:F5,FALSE,B2:B5)', '10.05'],
   ['=VLOOKUP(300,D:E,2)&MATCH(DATE(2026,2,1),A:A)', 'mid2'],
   // Each program finds another one where a list is in no order.
   ['=VLOOKUP(300,B2:C4,1)', UNKNOWN],
@@ -336,8 +337,8 @@ test.each([
       ['Day', 'Cost', formula, 0, 'low'],
       ['2026-01-31', 800, rounded ?? '', 200, 'mid'],
       ['2026-02-15', 0, '', 500, 'high'],
-      ['', 200],
-      ['', 0.05],
+      ['', 200, '', '', '', true],
+      ['', 0.05, '', '', '', false],
     ]
     const { sheets } = validateSpec('xlsx', { sheets: [{ name: 'S', rows }] }, 'Functions')
     finishSheets(sheets)
