@@ -18,8 +18,8 @@ interface PopoverProps {
 }
 
 /**
- * A small surface at the button that opens it: a list of `row` buttons, or a few fields. The browser closes
- * it on Escape and on a press elsewhere, and gives the focus back.
+ * A small surface at the button that opens it: a list of `row` buttons, or a few fields. It takes the
+ * focus; the browser closes it on Escape and on a press elsewhere, and gives the focus back.
  */
 export function Popover({ button, label, children }: PopoverProps) {
   const id = useId()
@@ -35,10 +35,15 @@ export function Popover({ button, label, children }: PopoverProps) {
         popover="auto"
         role="dialog"
         aria-label={label}
+        tabIndex={-1}
         onKeyDown={moveAmongRows}
         // Closing and opening at once gives one late `toggle` only: until then what the popover held must take no keys.
         onBeforeToggle={({ newState }) => newState === 'open' && setOpen(false)}
-        onToggle={({ newState }) => setOpen(newState === 'open')}
+        onToggle={({ newState, currentTarget }) => {
+          setOpen(newState === 'open')
+          // Else Enter would send the message that one was writing before.
+          if (newState === 'open') currentTarget.focus()
+        }}
       >
         {isOpen && children(() => surface.current?.hidePopover())}
       </div>

@@ -14,7 +14,10 @@ export function moveAmongRows(event: KeyboardEvent<HTMLElement>): void {
     (row) => list.matches('.popover') || !row.matches(OTHERS),
   )
   const at = rows.indexOf(event.target as HTMLElement)
-  if (at < 0) return
+  // A menu that has just opened has the focus itself.
+  if (at < 0 && event.target !== list) return
+  const next = rows.at(at < 0 ? Math.min(step, 0) : (at + step) % rows.length)
+  if (!next) return
   event.preventDefault()
-  rows.at((at + step) % rows.length)!.focus()
+  next.focus()
 }

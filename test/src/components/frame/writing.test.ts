@@ -71,9 +71,16 @@ test('a plain button beside a message leaves the keyboard there, and Enter sends
     await keyboard.press('Enter')
     await see(page, `You said: After ${name}`)
   }
-
-  // A dialog takes the keyboard, and gives it back. Another place of the window keeps it.
+  // A menu or a dialog takes the keyboard, and gives it back. Another place of the window keeps it.
   await keyboard.type('Half')
+  await press(page, 'Make a file')
+  await page.waitForSelector(`${named('Kinds of files')}:focus`)
+  await keyboard.press('Enter')
+  await keyboard.press('ArrowDown')
+  await page.waitForSelector(`${named('Make a Word document')}:focus`)
+  await keyboard.press('Escape')
+  await page.waitForSelector('#composer:focus')
+  expect(await draftIn(page)).toBe('Half')
   await press(page, 'Settings')
   await page.waitForSelector('.dim > [role=dialog]')
   await keyboard.press('Escape')
