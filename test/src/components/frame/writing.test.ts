@@ -71,6 +71,13 @@ test('a plain button beside a message leaves the keyboard there, and Enter sends
     await keyboard.press('Enter')
     await see(page, `You said: After ${name}`)
   }
+  // One of the message's own toolbar leads it there.
+  await keyboard.type('After reading')
+  await page.locator('.reply td').click()
+  await press(page, 'Verify answers')
+  await keyboard.press('Enter')
+  await see(page, 'You said: After reading')
+
   // A menu or a dialog takes the keyboard, and gives it back. Another place of the window keeps it.
   await keyboard.type('Half')
   await press(page, 'Make a file')
