@@ -65,12 +65,13 @@ async function waysToAsk(app: App, chat: Chat): Promise<(() => Promise<string | 
     (await app.models.quick(own, prompt, { ...options(), ...aside }))
   const routed = () => {
     const stop = new AbortController()
-    // Where many share a key, people go first, and a title may wait for minutes until it is asked for.
-    const onSent = () => void setTimeout(() => stop.abort(), PATIENCE_MS).unref()
+    let patience: NodeJS.Timeout
     return app.models.quick(app.store.settings.titleModel, prompt, {
       ...options(),
       signal: stop.signal,
-      onSent,
+      // Where many share a key, people go first, and a title may wait for minutes until it is asked for.
+      onSent: () => (patience = setTimeout(() => stop.abort(), PATIENCE_MS).unref()),
+      onRetry: () => clearTimeout(patience),
     })
   }
   return [own.provider === 'local' && local, isRouted && routed].flatMap((ask) => ask || [])

@@ -1,10 +1,9 @@
-import type { ModelInfo } from '../../common/models/models.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import type { RecoveryCard } from '../../common/recovery.ts'
 import { MINUTE } from '../../common/time.ts'
 import { isUrgent } from '../system/background.ts'
 import type { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
-import { isCounted } from './rate-limit.ts'
 
 export const ATTEMPTS = 8
 /** Calls that failed together do not come back together. */
@@ -35,24 +34,24 @@ export class Attempts {
     this.#canWait = canWait
   }
 
-  /** Milliseconds, or nothing when another attempt would not help. The line before free models lets its own go. */
+  /** Milliseconds, or nothing when another attempt would not help. The line before the router lets its own go. */
   waitAfter(
     { status, retryable, retryAfter, pause, isOffline }: Partial<ModelError>,
     { kind }: RecoveryCard,
-    info: ModelInfo,
+    ref: ModelRef,
   ): number | 'in line' | undefined {
-    const { provider, free } = info
-    const left = free && pause ? pause.until - Date.now() : 0
+    const { provider } = ref
+    const isPaused = !!pause && pause.until > Date.now()
     // Without a network no agent can do anything about it. The person can.
-    const passes = left > 0 || (isOffline && this.#canWait)
+    const passes = isPaused || (isOffline && this.#canWait)
     const counts = !passes || Date.now() - this.#startedAt > PATIENCE
-    const isLasting = kind === 'permanent' && (!!status || provider === 'local')
+    // Where the end of a limit is named, what else is said of money or of days is an offer.
+    const isLasting = !isPaused && kind === 'permanent' && (!!status || provider === 'local')
     if (!retryable || isLasting || (counts && this.count === ATTEMPTS)) return
 
     if (counts) this.count++
-    if (left > 0) {
-      if (!isCounted(info)) return left
-      this.#models.freeLimit.hold(pause!)
+    if (isPaused) {
+      this.#models.routerLine(ref).hold(pause)
       return 'in line'
     }
     const spread = SPREAD.from + (SPREAD.to - SPREAD.from) * Math.random()

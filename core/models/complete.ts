@@ -21,7 +21,6 @@ import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
 import { countPictures } from './pictures.ts'
 import { learnPrice, likelyPrice } from './prices.ts'
-import { isCounted } from './rate-limit.ts'
 import { affordedIn, isForFiles, learnFrom, picturesLeft } from './refusals.ts'
 import { requestAnswer } from './request.ts'
 import { Stopwatch } from './stopwatch.ts'
@@ -119,7 +118,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
   for (let forms = 1; ; ) {
     const info = await unlessStopped(models.info(ref), signal)
     const fitted = fitRequest(options, info, models.window(info))
-    if (isCounted(ref)) tellPause(models, options)
+    if (ref.provider === 'openrouter') tellPause(models, options)
     const watch = new Stopwatch()
     const run: Attempt = (stop = signal, onPiece) => {
       const callbacks = watch.listen(options.callbacks, onPiece)
@@ -163,7 +162,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
         continue
       }
       const recovery = explain(models, ref, error, attempts.count)
-      const wait = isOver || asked.once ? undefined : attempts.waitAfter(error as ModelError, recovery, info)
+      const wait = isOver || asked.once ? undefined : attempts.waitAfter(error as ModelError, recovery, ref)
       if (wait === undefined) throw error
 
       models.retries++
@@ -179,12 +178,12 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
   }
 }
 
-/** While free models pause after too many requests, whoever comes waits with the others, and hears why. */
+/** After too many requests, whoever comes waits with the others, and hears why. */
 function tellPause(models: Models, { ref, meta, onRetry }: CompleteOptions): void {
-  const pause = models.freeLimit.pauseFor(ownerOf(models, meta))
+  const pause = models.routerLine(ref).pauseFor(ownerOf(models, meta))
   if (!pause) return
   const recovery = explainError({
-    message: 'Free models take no more requests in this minute.',
+    message: 'OpenRouter takes no more requests to this model in this minute.',
     status: TOO_MANY_REQUESTS,
     provider: ref.provider,
     retryAfterMs: pause,
@@ -241,7 +240,7 @@ async function inLine(
     return models.localLine(ref).run(run, { signal, isAside, content: isSilent ? undefined : fitted })
   }
   if (ref.provider !== 'openrouter') return run()
-  if (isCounted(ref)) await models.freeLimit.enter(ownerOf(models, meta), signal)
+  await models.routerLine(ref).enter(ownerOf(models, meta), signal)
   return models.orGate.run(() => run(), signal)
 }
 

@@ -1,7 +1,7 @@
 import type { Usage } from '../../common/models/models.ts'
 import type { Failure, RecoveryCard } from '../../common/recovery.ts'
 
-/** There were too many requests to free models. */
+/** There were too many requests in this minute. */
 interface Pause {
   /** From this time on the router takes some again. */
   until: number

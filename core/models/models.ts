@@ -15,13 +15,13 @@ import { Gate } from './gate.ts'
 import { LocalLine } from './local-line.ts'
 import { listLocal } from './local-list.ts'
 import { assertAllowed, baseFor, headersFor, localServer, orKey } from './providers.ts'
-import { RateLimit } from './rate-limit.ts'
+import { lineOf, type RateLimit } from './rate-limit.ts'
 import { resolve } from './stand-in.ts'
 import { Window } from './window.ts'
 
 type QuickOptions = Pick<
   CompleteOptions,
-  'maxTokens' | 'signal' | 'onSent' | 'meta' | 'exact' | 'once' | 'isAside'
+  'maxTokens' | 'signal' | 'onSent' | 'onRetry' | 'meta' | 'exact' | 'once' | 'isAside'
 >
 
 const QUICK_TOKENS = 60
@@ -57,8 +57,8 @@ export class Models {
   retryDelay: (repeated: number) => number = retryDelayMs
   /** Every request to the model router passes this gate. */
   orGate = new Gate(() => Number(this.app.store.settings.maxModelRequests))
-  /** By key: an organisation may use the host's. */
-  freeLimits = new Map<string, RateLimit>()
+  /** By key, and by what the router counts together. */
+  routerLines = new Map<string, RateLimit>()
   /** What a token cost that a talk's last answer has read, by model and talk. Services soon forget what they remember. */
   readingPrices = new TtlCache<string, number>(10 * MINUTE)
   /** By the model's `modelKey`. */
@@ -91,11 +91,9 @@ export class Models {
     this.localLines.getOrInsertComputed(this.baseFor('local', ref), () => new LocalLine())
   headersFor = (provider: string, ref: ModelRef): Record<string, string> => headersFor(this, provider, ref)
   orKey = (): { key: string; shared: boolean } => orKey(this)
-  /** Requests to models that the router counts wait here first. */
-  get freeLimit(): RateLimit {
-    const { freeLimits } = (this.app.host ?? this.app).models
-    return freeLimits.getOrInsertComputed(this.orKey().key, () => new RateLimit())
-  }
+  /** Every request to that model of the router waits here first, also an organisation's that uses the host's key. */
+  routerLine = (ref: ModelRef): RateLimit =>
+    lineOf((this.app.host ?? this.app).models.routerLines, this.orKey().key, ref)
   assertAllowed = (ref: ModelRef): Promise<void> => assertAllowed(this, ref)
 
   /** Streams one answer; a failure comes as a `ModelError`. */

@@ -3,35 +3,52 @@ import type { ModelRef } from '../../common/models/models.ts'
 import { MINUTE } from '../../common/time.ts'
 import { isUrgent } from '../system/background.ts'
 
-/** So many requests to free models the router takes in a minute, until it names another number. */
-const USUAL = 20
+/** So many requests to its free variants of models the router takes in a minute, until it names another number. */
+const FREE_REQUESTS = 20
 const LOOK_EVERY = 250
+/** Whoever has asked since then may well ask again. */
+const LATELY = 10 * MINUTE
 
-/** The router counts its free variants of models together, and also its own choice among them. Others just cost nothing. */
-export const isCounted = ({ provider, id }: ModelRef) => provider === 'openrouter' && /[:/]free$/.test(id)
+/** The router counts its free variants together, and also its own choice among them; any other model by itself. */
+const isFreeVariant = ({ id }: ModelRef) => /[:/]free$/.test(id)
+
+/** The line of a model on that key. */
+export function lineOf(lines: Map<string, RateLimit>, key: string, ref: ModelRef): RateLimit {
+  const isFree = isFreeVariant(ref)
+  return lines.getOrInsertComputed(
+    `${key} ${isFree ? '' : ref.id}`,
+    () => new RateLimit(isFree ? FREE_REQUESTS : undefined),
+  )
+}
 
 /** What waits for a place, and for whom: the web user, or nobody for the host. */
 type Place = Waiter & { owner?: string | null }
 
 /**
- * The line before the free models of one key, which the router counts anew with each minute of the clock. Once it has
- * refused a request, all wait for the next minute, people first. Where others ask too, what somebody does not sit and
- * wait for leaves them half of what is left of each minute, and more where they have asked more.
+ * A line before the router, which counts anew with each minute of the clock. Once it has refused a request, all wait for
+ * the next minute, people first. Where others ask too, what somebody does not sit and wait for is spread over the minute,
+ * so that they always find room.
  */
 export class RateLimit {
   /** How long the router counts before it begins anew. */
   span = MINUTE
-  #limit = USUAL
-  #endsAt = 0
+  /** How many it takes until then, where that is known: by itself, and as its last refusal has said. */
+  #usual: number | undefined
+  #limit: number | undefined
+  /** When its minutes begin within ours. */
+  #shift = 0
+  #minute = 0
+  #taken = 0
   #isFull = false
   /** More wait than the router takes: nobody is sent only to be refused. */
   #isScarce = false
-  #taken = 0
-  /** Who has asked in this minute, and in the one before: one entry for each request. */
-  #asked: Place['owner'][] = []
-  #askedBefore: Place['owner'][] = []
+  #askedAt = new Map<Place['owner'], number>()
   #line: Place[] = []
   #timer: NodeJS.Timeout | undefined
+
+  constructor(usual?: number) {
+    this.#usual = this.#limit = usual
+  }
 
   /** Resolves when a request may be sent. */
   enter(owner?: string | null, signal?: AbortSignal): Promise<void> {
@@ -56,7 +73,8 @@ export class RateLimit {
   /** The router has refused a request, and counts anew from then on. */
   hold({ until, limit = this.#limit }: { until: number; limit?: number }): void {
     this.#countAnew()
-    this.#endsAt = until
+    this.#shift = until % this.span
+    this.#minute = this.#now.minute
     this.#isFull = true
     this.#limit = limit
   }
@@ -64,7 +82,7 @@ export class RateLimit {
   /** For how many milliseconds a request may have to wait that comes now. */
   pauseFor(owner?: string | null): number {
     this.#countAnew()
-    return this.#hasRoom({ owner, isUrgent: isUrgent() }) ? 0 : this.#endsAt - Date.now()
+    return this.#hasRoom({ owner, isUrgent: isUrgent() }) ? 0 : this.#now.left
   }
 
   #letGo(): void {
@@ -80,33 +98,36 @@ export class RateLimit {
   #take(place: Place): boolean {
     if (!this.#hasRoom(place)) return false
     this.#taken++
-    if (place.isUrgent) this.#asked.push(place.owner)
+    if (place.isUrgent) this.#askedAt.set(place.owner, Date.now())
     place()
     return true
   }
 
-  get #isClosed(): boolean {
-    return this.#isFull || (this.#isScarce && this.#taken >= this.#limit)
+  #hasRoom({ owner, isUrgent }: Pick<Place, 'owner' | 'isUrgent'>): boolean {
+    const limit = this.#limit ?? Infinity
+    if (this.#isFull || (this.#isScarce && this.#taken >= limit)) return false
+    if (isUrgent || limit === Infinity || !this.#isShared(owner)) return true
+    return this.#taken + Math.floor((this.#now.left / this.span) * limit) < limit
   }
 
-  #hasRoom({ owner, isUrgent }: Pick<Place, 'owner' | 'isUrgent'>): boolean {
-    if (this.#isClosed) return false
-    const ofOthers = (asked: Place['owner'][]) => asked.filter((other) => other !== owner).length
-    const inMinute = isUrgent ? 0 : Math.max(ofOthers(this.#asked), ofOthers(this.#askedBefore))
-    if (!inMinute) return true
-    const left = (this.#endsAt - Date.now()) / this.span
-    const kept = Math.floor(left * Math.max(inMinute, this.#limit / 2))
-    return this.#taken + kept < this.#limit
+  #isShared(owner: Place['owner']): boolean {
+    const since = Date.now() - LATELY
+    return this.#askedAt.entries().some(([other, at]) => other !== owner && at > since)
+  }
+
+  /** The minute by its number, which a clock that was set changes too, and the milliseconds that are left of it. */
+  get #now(): { minute: number; left: number } {
+    const time = Date.now() - this.#shift
+    return { minute: Math.floor(time / this.span), left: this.span - (time % this.span) }
   }
 
   #countAnew(): void {
-    const late = Date.now() - this.#endsAt
-    if (late < 0) return
-    const isNext = late < this.span
+    const { minute } = this.#now
+    if (minute === this.#minute) return
+    const isNext = minute === this.#minute + 1
     this.#isScarce = isNext && (this.#isFull || (this.#isScarce && this.#line.length > 0))
-    this.#askedBefore = isNext ? this.#asked : []
-    this.#asked = []
-    this.#endsAt += (Math.floor(late / this.span) + 1) * this.span
+    if (!this.#isScarce) this.#limit = this.#usual
+    this.#minute = minute
     this.#taken = 0
     this.#isFull = false
   }

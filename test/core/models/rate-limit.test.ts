@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { MINUTE } from '../../../common/time.ts'
+import type { Models } from '../../../core/models/models.ts'
 import { RateLimit } from '../../../core/models/rate-limit.ts'
 import { inBackground } from '../../../core/system/background.ts'
 import { modelApp } from './model-app.ts'
@@ -11,7 +12,7 @@ beforeEach(() => {
 
 /** A line, and who was let go, in order. */
 function line() {
-  const limit = new RateLimit()
+  const limit = new RateLimit(20)
   const gone: string[] = []
   const enter = async (name: string, owner?: string, signal?: AbortSignal) => {
     await limit.enter(owner, signal)
@@ -29,7 +30,7 @@ function line() {
   return { limit, gone, enter, ask, work, countOf }
 }
 
-test('titles leave people the places that they are likely to want, and take the rest of each minute', async () => {
+test('where several ask, titles take the places that people leave over in each minute', async () => {
   const { ask, work, countOf } = line()
   await ask(13)
   await work('title', 13)
@@ -60,11 +61,25 @@ test('once the router has refused one, all wait for its next minute, people firs
   expect(gone.slice(0, 6)).toEqual(Array(6).fill('person'))
   await vi.advanceTimersByTimeAsync(MINUTE - 500)
   expect(gone).toHaveLength(10)
-  await vi.advanceTimersByTimeAsync(3 * MINUTE)
+  await vi.advanceTimersByTimeAsync(3 * MINUTE + 250)
   expect(countOf('agent')).toBe(12)
 
+  // The others were here just now, and find room.
+  await work('agent', 12, 'member 0')
+  await ask(14)
+  expect([countOf('person'), countOf('agent')]).toEqual([20, 12])
+  await vi.advanceTimersByTimeAsync(11 * MINUTE)
   await work('agent', 41, 'member 0')
-  expect(countOf('agent')).toBe(53)
+  expect(countOf('agent')).toBe(65)
+})
+
+test('a clock that is set back holds nobody up', async () => {
+  const { limit, gone, work } = line()
+  limit.hold({ until: Date.now() + MINUTE })
+  await work('agent', 1)
+  vi.setSystemTime(Date.now() - 60 * MINUTE)
+  await vi.advanceTimersByTimeAsync(250)
+  expect(gone).toEqual(['agent'])
 })
 
 test('who is stopped leaves the line', async () => {
@@ -87,7 +102,10 @@ test('the host and the organisations that use its key stand in one line', async 
   Object.assign(app, { host: host.app, tenant: { id: 'org', name: 'Org' } })
   app.hostOpenRouterKey = () => host.app.store.getSecret('openrouterKey')
   app.store.setSecret('openrouterKey', '')
-  expect(app.models.freeLimit).toBe(host.app.models.freeLimit)
+  const line = (models: Models, id: string) => models.routerLine({ provider: 'openrouter', id })
+  const free = line(host.app.models, 'fake/small:free')
+  expect(line(app.models, 'openrouter/free')).toBe(free)
+  expect(line(app.models, 'fake/paid')).not.toBe(free)
   app.store.setSecret('openrouterKey', 'own-key')
-  expect(app.models.freeLimit).not.toBe(host.app.models.freeLimit)
+  expect(line(app.models, 'fake/small:free')).not.toBe(free)
 })

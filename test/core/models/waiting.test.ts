@@ -19,7 +19,7 @@ async function countingRouter(limit: { requests?: number; every: number; aDay?: 
   const it = await modelApp()
   it.model.models = [...FAKE_MODELS, describeModel(FREE.id, 'Small, free')]
   it.model.behaveLike({ kind: 'router', limit })
-  it.app.models.freeLimit.span = limit.every
+  it.app.models.routerLine(FREE).span = limit.every
   return it
 }
 
@@ -39,7 +39,7 @@ test('who comes in such a pause waits with the others, and hears why', async () 
   const now = Date.now()
   vi.setSystemTime(now)
   onTestFinished(() => void vi.useRealTimers())
-  it.app.models.freeLimit.hold({ until: now + MINUTE })
+  it.app.models.routerLine(FREE).hold({ until: now + MINUTE })
   const heard: RecoveryCard[] = []
   const onRetry = (card: RecoveryCard) => {
     heard.push(card)
@@ -47,21 +47,28 @@ test('who comes in such a pause waits with the others, and hears why', async () 
   }
   await it.app.models.complete({ ref: FREE, messages, onRetry })
   expect(heard).toMatchObject([
-    { said: 'Free models take no more requests in this minute.', retryAfterMs: MINUTE },
+    { said: 'OpenRouter takes no more requests to this model in this minute.', retryAfterMs: MINUTE },
   ])
 })
 
-test('the end of such a pause counts also where the router names it in the body alone', async () => {
+test.each([
+  // It offers more for money in the same breath.
+  [FREE.id, 'free-models-per-min. Add 10 credits to unlock 1000 free model requests per day'],
+  // Of a new account it counts each model by itself.
+  ['fake/paid', 'new-account-rpm/fake/paid. New accounts are limited to 20 requests per minute for this model'],
+])('the router may name the end of such a pause in the body alone: %s', async (id, limit) => {
   await using it = await countingRouter({ requests: 20, every: MINUTE })
+  it.app.store.saveSettings({ allowPaidModels: true })
   const headers = { 'X-RateLimit-Remaining': '0', 'X-RateLimit-Reset': String(Date.now() + 700) }
-  const error = { message: 'Rate limit exceeded: free-models-per-min. ', code: 429, metadata: { headers } }
+  const error = { message: `Rate limit exceeded: ${limit}`, code: 429, metadata: { headers } }
   it.model.reply({ status: 429, body: { error } }, 'Hello.')
   it.app.models.retryDelay = () => 1
   const waits: number[] = []
   const onRetry = (card: RecoveryCard) => void waits.push(card.retryAfterMs)
-  await it.app.models.complete({ ref: FREE, messages, onRetry })
+  await it.app.models.complete({ ref: { ...FREE, id }, messages, onRetry })
   expect(waits[0]).toBeGreaterThan(300)
   expect(it.model.calls).toHaveLength(2)
+  expect(it.app.models.routerLine(UNCOUNTED).pauseFor()).toBe(0)
 })
 
 test('a day whose free requests are used up is told at once', async () => {
@@ -69,7 +76,7 @@ test('a day whose free requests are used up is told at once', async () => {
   const ask = () => it.app.models.complete({ ref: FREE, messages })
   await ask()
   await expect(ask()).rejects.toThrow('free-models-per-day. Add 10 credits')
-  expect(it.app.models.freeLimit.pauseFor()).toBe(0)
+  expect(it.app.models.routerLine(FREE).pauseFor()).toBe(0)
 })
 
 test('while much of the money is at work, the router names the time when some is free again', async () => {
@@ -100,7 +107,7 @@ test('a server that tells its limit in seconds gets its time, and holds up nobod
     onRetry: (card) => void waits.push(card.retryAfterMs),
   })
   expect(waits).toEqual([expect.closeTo(100, -2)])
-  expect(it.app.models.freeLimit.pauseFor()).toBe(0)
+  expect(it.app.models.routerLine(FREE).pauseFor()).toBe(0)
 })
 
 test('an agent outlasts a network that is down for longer than eight attempts', async () => {
