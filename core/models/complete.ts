@@ -127,8 +127,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
     }
     try {
       const answer = await inLine(models, options, info, fitted, run)
-      record(models, options, watch.measure(answer.usage))
-      learnPrice(models, info, answer.usage, options.meta)
+      record(models, info, options, watch.measure(answer.usage))
       if (countPictures(fitted.messages)) models.sighted.add(modelKey(info))
       if (ref.provider === 'openrouter') void models.app.openrouter.recheck(true)
       if (isShortOfMoney && answer.shortfall === 'length') answer.shortfall = 'money'
@@ -140,7 +139,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
         usage = signal?.aborted ? watch.soFar(fitted, likelyPrice(models, info, options.meta)) : undefined,
       } = error as Partial<ModelError>
       if (usage) {
-        record(models, options, watch.measure(usage))
+        record(models, info, options, watch.measure(usage))
         quietly(() => options.onStopped?.(usage))
       }
       if (status === KEY_REFUSED && ref.provider === 'openrouter') void models.app.openrouter.recheck(false)
@@ -244,8 +243,9 @@ async function inLine(
   return models.orGate.run(() => run(), signal)
 }
 
-function record({ app }: Models, { ref, meta }: CompleteOptions, usage: Usage): void {
-  quietly(() => app.usage.record(ref, usage, meta))
+function record(models: Models, info: ModelInfo, { ref, meta }: CompleteOptions, usage: Usage): void {
+  learnPrice(models, info, usage, meta)
+  quietly(() => models.app.usage.record(ref, usage, meta))
 }
 
 /** Of a local server's own words, this status says nothing: it also stands before what no waiting mends. */
