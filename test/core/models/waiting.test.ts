@@ -55,7 +55,7 @@ test.each([
   // It offers more for money in the same breath.
   [FREE.id, 'free-models-per-min. Add 10 credits to unlock 1000 free model requests per day'],
   // Of a new account it counts each model by itself.
-  ['fake/paid', 'new-account-rpm/fake/paid. New accounts are limited to 20 requests per minute for this model'],
+  ['fake/paid', 'new-account-rpm/fake/paid. New accounts are limited to 20 requests per minute'],
 ])('the router may name the end of such a pause in the body alone: %s', async (id, limit) => {
   await using it = await countingRouter({ requests: 20, every: MINUTE })
   it.app.store.saveSettings({ allowPaidModels: true })
