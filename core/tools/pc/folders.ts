@@ -1,6 +1,8 @@
 import { asText } from '../../../common/text.ts'
 import type { Tool } from '../../../common/tools.ts'
 import { config } from '../../config.ts'
+import { downloadsFolder } from '../../export/downloads.ts'
+import { isWithin } from '../../file-index/names.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { APPDATA_NAME, resolvePath } from '../../pc/paths.ts'
@@ -74,7 +76,10 @@ export const searchFilesTool: Tool = {
     const { found, scanned, late } = part ? await searchFor(part) : exact
     const looked = `${scanned} files scanned${late ? ` (stopped after ${config.searchTime / 1000} s)` : ''}`
     if (!found.length) return `No matches (${looked}).${content && ONLY_TEXT}`
-    return [`${found.length} match(es)${part && ` for ${part}`}, ${looked}:`, ...found].join('\n')
+    const text = [`${found.length} match(es)${part && ` for ${part}`}, ${looked}:`, ...found].join('\n')
+    // Among the person's own files, too.
+    const isStrangers = !!content && found.some((file) => isWithin(file.split('\n')[0], downloadsFolder(app)))
+    return isStrangers ? { text, meta: { isStrangers } } : text
   },
 }
 
