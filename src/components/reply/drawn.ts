@@ -10,12 +10,15 @@
  */
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { isMidSentence } from '../widgets/typing.ts'
 
 /** How far outside of what scrolls an element is drawn already. */
 const NEAR = '600px'
+/** How far it is drawn when there is time: some thirty answers. All that is drawn makes every frame a little longer. */
+const REACH = 30_000
 /** Milliseconds of one frame. */
 const SLICE = 8
-/** With so many milliseconds to spare, no frame is due: nothing moves, and nobody writes. */
+/** With so many milliseconds to spare, no frame is due: nothing moves. */
 const CALM = 33
 
 /** What draws the elements that are still to come. */
@@ -40,7 +43,6 @@ export function useDrawn<Place extends Element = HTMLElement>(
     const element = place.current
     if (drawn || wait || !element) return
     waiting.set(element, () => setDrawn(true))
-    planRest()
     const leave = watchToDraw(element)
     return () => {
       waiting.delete(element)
@@ -86,6 +88,7 @@ function noteNear(entries: IntersectionObserverEntry[]): void {
     else near.delete(target)
   }
   plan()
+  planRest()
 }
 
 function plan(): void {
@@ -108,12 +111,15 @@ function planRest(): void {
   requestIdleCallback(drawRest)
 }
 
-/** Of the answer that has the focus, the rest is drawn even while another one streams. */
+/** What is left of the answer that has the focus is drawn even while another one streams. */
 function drawRest(spare: IdleDeadline): void {
   isRestPlanned = false
-  const isCalm = spare.timeRemaining() > CALM
+  const isCalm = spare.timeRemaining() > CALM && !isMidSentence()
   const focused = document.activeElement?.closest('article')
-  const due = [...waiting.keys()].filter((element) => isCalm || focused?.contains(element))
+  const due = [...waiting.keys()].filter(
+    (element) => focused?.contains(element) || (isCalm && distance(element) < REACH),
+  )
+  if (isCalm && !due.length) return
   drawNearest(due, () => spare.timeRemaining() > 0)
   planRest()
 }

@@ -55,7 +55,10 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
   const page = await openChat(bench, chat)
   await page.waitForSelector('article[aria-posinset="400"] strong')
   await until(async () => (await distance(page)) < 80)
-  expect(await page.$$eval('article strong', (all) => all.length)).toBeLessThan(20)
+  // A screen reader finds only what is drawn, so when there is time the answers around follow, but never all of them.
+  const drawn = () => page.$$eval('article strong', (all) => all.length)
+  await expect.poll(drawn).toBeGreaterThan(40)
+  expect(await drawn()).toBeLessThan(200)
 
   const words = dictate(Array.from({ length: 1000 }, (_, index) => `word${index} `))
   bench.model.reply({ text: words.text })
@@ -88,6 +91,23 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
   }
   // What comes into view at the start is drawn beside the first words.
   await expect.poll(changedByOneWord).toEqual(['402'])
+})
+
+test('whoever goes to an answer by key finds all of its headings, also while much moves on the screen', async () => {
+  await using bench = await start()
+  const sections = Array.from(
+    { length: 60 },
+    (_, at) => `## Part ${at}\n\n${'Some words about it. '.repeat(20)}`,
+  )
+  const page = await openChat(bench, await longChat(bench, 20, `\n\n${sections.join('\n\n')}`))
+  await page.waitForSelector('article:last-of-type h2')
+  await page.evaluate(function move() {
+    requestAnimationFrame(move)
+  })
+  await page.focus('#messages')
+  await page.keyboard.press('Home')
+  await page.keyboard.press(']')
+  await expect.poll(() => page.$$eval('article:focus h2', (all) => all.length)).toBe(60)
 })
 
 /** Scrolls by the wheel, until all is at rest and what has come near is laid out. */
