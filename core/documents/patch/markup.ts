@@ -68,7 +68,7 @@ export function* childrenOf(
   }
 }
 
-function elementAt(xml: string, start: number): Element {
+export function elementAt(xml: string, start: number): Element {
   TAG.lastIndex = start
   const [tag, prefix = '', name] = TAG.exec(xml) ?? []
   if (!tag) throw unreadable()

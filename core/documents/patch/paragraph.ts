@@ -7,7 +7,16 @@ import { esc } from '../write/package.ts'
 import { LETTER_HEIGHTS } from '../write/shapes.ts'
 import { formulasApart, formulasTyped, PLACE, wordFormula } from '../write/word-formula.ts'
 import { linkTo, noteNamed } from '../write/word-runs.ts'
-import { childOf, childrenOf, type Element, elementOf, replaced, withInside, wordingOf } from './markup.ts'
+import {
+  childOf,
+  childrenOf,
+  type Element,
+  elementAt,
+  elementOf,
+  replaced,
+  withInside,
+  wordingOf,
+} from './markup.ts'
 
 /** A stretch of text, or a sign that has an element of its own. */
 interface Piece {
@@ -44,24 +53,27 @@ export function withParagraphText(xml: string, paragraph: Element, wanted: strin
   const old = paragraphText(xml, paragraph)
   const plain = old.includes('*') ? withoutBoldMarks(wanted) : withoutMarks(wanted)
   const text = withListTab(old.includes('**') ? wanted : plain, old)
-  const grownIn = (changed: string) => {
-    const grown = changed.length - xml.length
-    return { ...paragraph, innerEnd: paragraph.innerEnd + grown, end: paragraph.end + grown }
-  }
   const changed = [...changesOf(old, withBlanksOf(old, text))].reduceRight(
-    (changed, change) => withWords(changed, grownIn(changed), change),
+    (changed, change) => withWords(changed, elementAt(changed, paragraph.start), change),
     xml,
   )
-  const start = paragraphText(changed, grownIn(changed)).indexOf(plain)
-  if (old.includes('*') || !isWord(xml) || start < 0) return changed
+  const marked = piecesMarked(wanted)
+  if (old.includes('*') || !isWord(xml) || !marked.some(hasLook)) return changed
+  const start = paragraphText(changed, elementAt(changed, paragraph.start)).indexOf(plain)
+  return start < 0 ? changed : withLooks(changed, paragraph.start, start, marked)
+}
+
+/** A link is none: its address stands behind it. */
+const looksFor = (piece: MarkedPiece): string[] => settingsFor({ ...piece, address: undefined })
+const hasLook = (piece: MarkedPiece) => looksFor(piece).length > 0
+
+/** The file with the looks of these pieces, which stand in the paragraph at `place`, from `start` of its text on. */
+function withLooks(xml: string, place: number, start: number, marked: MarkedPiece[]): string {
   let from = start
-  return piecesMarked(wanted).reduce((changed, piece) => {
-    const to = from + asPlain(piece).length
-    const looks = settingsFor({ ...piece, address: undefined })
-    const marked = looks.length ? withLook(changed, grownIn(changed), { from, to, looks }) : changed
-    from = to
-    return marked
-  }, changed)
+  return marked.reduce((changed, piece) => {
+    const words = { from, to: (from += asPlain(piece).length), looks: looksFor(piece) }
+    return hasLook(piece) ? withLook(changed, elementAt(changed, place), words) : changed
+  }, xml)
 }
 
 /** The pieces of a paragraph with their places in its text. */

@@ -181,11 +181,15 @@ test('a form is filled in', () => {
   const row = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
   const form = (name: string) =>
     `<w:document xmlns:w="w"><w:body><w:tbl>${row('Name:', name)}${row('Day:', '')}</w:tbl></w:body></w:document>`
-  // Models also write a value behind its label.
-  for (const text of ['Name:\tAnn', 'Name: Ann']) {
+  // Models also write a value behind its label. Programs write an empty paragraph as one tag or as two.
+  for (const [text, empty] of [
+    ['Name:\tAnn', '<w:p></w:p>'],
+    ['Name: Ann', '<w:p/>'],
+  ]) {
     const named = { op: 'replace_paragraph', find: 'Name:', text }
-    const { part, ir } = edit(zip({ 'word/document.xml': form('') }), 'docx', named)
-    expect(part('word/document.xml')).toBe(form('Ann'))
+    const file = zip({ 'word/document.xml': form('').replaceAll('<w:p></w:p>', empty) })
+    const { part, ir } = edit(file, 'docx', named)
+    expect(part('word/document.xml').replaceAll(empty, '<w:p></w:p>')).toBe(form('Ann'))
     expect(ir.doc.sections[0]).toEqual({ heading: 'Name:\tAnn', paragraphs: ['Day:\t'] })
   }
   // The letters of an empty cell may be too small to read.
