@@ -1,6 +1,7 @@
 /** When a schedule runs. */
 
 import { WEEKDAYS } from '../dates.ts'
+import { splitAt } from '../text.ts'
 import { DAY, MINUTE } from '../time.ts'
 import type { CalendarOccurrence, Recurrence, ScheduleRecord } from './schedule.ts'
 import { datesOf, lengthOfMonth } from './series.ts'
@@ -21,16 +22,17 @@ type Timing = Pick<ScheduleRecord, 'recurrence'> &
   Partial<Pick<ScheduleRecord, 'timezone' | 'lastRunAt' | 'nextRunAt' | 'createdAt' | 'series'>>
 
 /** The number of a weekday, for which people and models also write the name, or how it begins. */
-function weekdayNumber(written: unknown): number {
-  const name = String(written).trim().toLowerCase()
+function weekdayNumber(written: string): number {
+  const name = written.toLowerCase()
   const day = name.length > 1 ? WEEKDAYS.findIndex((weekday) => weekday.startsWith(name)) : -1
-  return day < 0 ? Math.floor(Number(name || NaN)) : day
+  return day < 0 ? Math.floor(Number(name)) : day
 }
 
-/** Distinct days from 0 to 6, in order; 7 is Sunday too. */
+/** Distinct days from 0 to 6, in order; 7 is Sunday too. They may also stand in a text, as "Mon, Thu". */
 export function normalizeWeekdays(value: unknown): number[] {
-  if (!Array.isArray(value)) return []
-  const days = value.map(weekdayNumber).map((day) => (day === 7 ? 0 : day))
+  const days = splitAt(',', value)
+    .map(weekdayNumber)
+    .map((day) => (day === 7 ? 0 : day))
   return [...new Set(days.filter((day) => day >= 0 && day <= 6))].sort()
 }
 

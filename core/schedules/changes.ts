@@ -4,7 +4,6 @@ import { computeNextRun, normalizeWeekdays } from '../../common/schedules/recurr
 import type { Recurrence, ScheduleFields, ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { repeats } from '../../common/schedules/series-words.ts'
 import { dateIn, instantOn } from '../../common/schedules/zones.ts'
-import { splitAt } from '../../common/text.ts'
 import { planNext } from './plan.ts'
 import { isUsedUp } from './runs.ts'
 import type { Owner, ScheduleManager } from './schedule-manager.ts'
@@ -62,7 +61,7 @@ export function update(
 function withoutRhythm(record: ScheduleRecord, given: RecurrenceInput): RecurrenceInput {
   if (!record.series) return given
   const { every, days } = record.series
-  const daysIn = (weekdays: unknown) => normalizeWeekdays(splitAt(',', weekdays)).join()
+  const daysIn = (weekdays: unknown) => normalizeWeekdays(weekdays).join()
   const isSameDay = !!days?.weekdays && daysIn(days.weekdays.map(({ day }) => day)) === daysIn(given.weekdays)
   const isSaid: Partial<Record<string, boolean>> = {
     kind: given.kind === repeats(record),
@@ -83,7 +82,7 @@ function changedRecurrence(
   const isStep = kind === 'interval'
   // An interval can begin on the one day that a schedule had, but not on several.
   const keepsDays = isStep ? weekdays.length === 1 : kind !== 'monthly'
-  const isOnSeveral = normalizeWeekdays(splitAt(',', given.weekdays)).length > 1
+  const isOnSeveral = normalizeWeekdays(given.weekdays).length > 1
   return {
     ...before,
     ...(isStep && { intervalMinutes }),
@@ -98,7 +97,7 @@ function changedRecurrence(
 
 /** What comes every other week stays in its weeks on another day. They begin on Monday. */
 function movedTo(at: number, { time, weekdays }: RecurrenceInput, zone: string): number {
-  const [day] = normalizeWeekdays(splitAt(',', weekdays))
+  const [day] = normalizeWeekdays(weekdays)
   if (!time && day === undefined) return at
   const date = dateIn(zone, at)
   const placeOf = (weekday: number) => (weekday + 6) % 7

@@ -172,7 +172,7 @@ function daysOf(kind: RecurrenceKind, given: RecurrenceInput, zone: string) {
     if (namesWeekday(given)) throw new Error(IS_NO_MONTH_DAY)
     return { monthDay: monthDayOf(given.monthDay || date?.getUTCDate()) }
   }
-  const weekdays = normalizeWeekdays(splitAt(',', given.weekdays))
+  const weekdays = normalizeWeekdays(given.weekdays)
   if (kind === 'weekdays' || weekdays.length) return { weekdays }
   if (date) return { weekdays: [date.getUTCDay()] }
   throw new Error('Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.')
@@ -201,7 +201,7 @@ function stepOf(kind: RecurrenceKind, given: RecurrenceInput): number | undefine
 /** "Every other Tuesday at 19:00", where the day and the time of day are given instead of a first time. */
 function firstOf({ time, at, weekdays }: RecurrenceInput, intervalMinutes: number, zone: string) {
   const said = time || at
-  const days = normalizeWeekdays(splitAt(',', weekdays))
+  const days = normalizeWeekdays(weekdays)
   if ((!said && !days.length) || (intervalMinutes * MINUTE) % DAY) return null
   if (days.length > 1 && (intervalMinutes * MINUTE) % (7 * DAY) === 0)
     throw new Error('An interval falls on one day of the week. Make a schedule for each of the days.')

@@ -102,7 +102,7 @@ function recurrenceOf({
     case 'monthly':
       return { kind, time, monthDay: Number(monthDay) || 1 }
     case 'weekly': {
-      const weekdays = normalizeWeekdays(days.split(','))
+      const weekdays = normalizeWeekdays(days)
       return weekdays.length ? { kind, time, weekdays } : undefined
     }
     case 'weekdays':
