@@ -22,17 +22,17 @@ type Timing = Pick<ScheduleRecord, 'recurrence'> &
   Partial<Pick<ScheduleRecord, 'timezone' | 'lastRunAt' | 'nextRunAt' | 'createdAt' | 'series'>>
 
 /** The number of a weekday, for which people and models also write the name, or how it begins. */
-function weekdayNumber(written: string): number {
-  const name = written.toLowerCase()
+function weekdayNumber(written: unknown): number {
+  const name = String(written).trim().toLowerCase()
   const day = name.length > 1 ? WEEKDAYS.findIndex((weekday) => weekday.startsWith(name)) : -1
-  return day < 0 ? Math.floor(Number(name)) : day
+  return day < 0 ? Math.floor(Number(name || NaN)) : day
 }
 
 /** Distinct days from 0 to 6, in order; 7 is Sunday too. They may also stand in a text, as "Mon, Thu". */
 export function normalizeWeekdays(value: unknown): number[] {
-  const days = splitAt(',', value)
-    .map(weekdayNumber)
-    .map((day) => (day === 7 ? 0 : day))
+  // Asked for each date of each event
+  const given = Array.isArray(value) ? value : splitAt(',', value)
+  const days = given.map(weekdayNumber).map((day) => (day === 7 ? 0 : day))
   return [...new Set(days.filter((day) => day >= 0 && day <= 6))].sort()
 }
 
