@@ -92,15 +92,16 @@ export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
   const { sections, notes } = notesApart(titled)
   const body = sections.flatMap(({ heading, paragraphs }) => [
     heading && paragraph(heading.replace(HEADING_MARK, ''), 'Heading1'),
-    ...partsOf(paragraphs).map((part, i, parts) =>
-      typeof part === 'string'
-        ? bodyParagraph(part, {
-            isBesideItem: [parts[i - 1], parts[i + 1]].some(isItem),
-            isInChapter: !!heading,
-            picture: pictures.get(part),
-          })
-        : wordTable(part, cellParagraph),
-    ),
+    ...partsOf(paragraphs).map((part, i, parts) => {
+      if (typeof part !== 'string') return wordTable(part, cellParagraph)
+      const next = parts[i + 1]
+      const xml = bodyParagraph(part, {
+        isBesideItem: [parts[i - 1], next].some(isItem),
+        isInChapter: !!heading,
+        picture: pictures.get(part),
+      })
+      return typeof next === 'object' ? besideNext(xml) : xml
+    }),
   ])
   if (title) body.unshift(paragraph(title, 'Title'))
   const { text, written } = withNotes(body.join(''), notes)
@@ -182,6 +183,12 @@ function bodyParagraph(text: string, { isBesideItem, isInChapter, picture }: Aro
     ? paragraph(words, undefined, '<w:ind w:left="720"/>')
     : paragraph(text)
 }
+
+/** The paragraph on the page of what follows: a table, or the lines to sign on, would else stand there alone. */
+const besideNext = (xml: string): string =>
+  xml.replace(/^<w:p>(<w:pPr>(?:<w:pStyle [^>]*>)?)?/, (start, settings) =>
+    settings ? `${start}<w:keepNext/>` : `${start}<w:pPr><w:keepNext/></w:pPr>`,
+  )
 
 const cellParagraph = ({ text, isName, style, side }: CellText) =>
   paragraph(

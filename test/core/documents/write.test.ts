@@ -330,6 +330,8 @@ test('tables, headings and links in Markdown are such in Word, and Arabic is wri
       'تكلفة 2026.',
     ])
     expect(part('word/document.xml').match(/<w:bidi\/>/g)).toHaveLength(1)
+    // Not alone at the end of a page
+    expect(part('word/document.xml')).toMatch(/<w:keepNext\/><\/w:pPr><w:r><w:t[^>]*>In short:/)
     // Without a heading of its section it is a chapter.
     expect(part('word/document.xml')).toContain('<w:pStyle w:val="Heading1"/>')
   }
