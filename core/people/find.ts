@@ -121,7 +121,7 @@ export function findForSaving(people: PersonProfile[], name: string, said: Said)
   ]
   const fitting = choices.find(({ length }) => length) ?? []
   const same = fitting.filter(isSame)
-  const person = theOne(name, same.length ? same : fitting)
+  const person = theOne(name, same.length ? same : fitting, ', or the relationship of somebody new')
   if (person) return { person, others: [] }
   const twins = people.filter(
     (other) =>
@@ -157,13 +157,13 @@ export function onlyOne([first, ...others]: PersonProfile[]): PersonProfile | un
 }
 
 /** Fails where several people may be meant. */
-function theOne(key: string, found: PersonProfile[]): PersonProfile | undefined {
+function theOne(key: string, found: PersonProfile[], orElse = ''): PersonProfile | undefined {
   const person = onlyOne(found)
   if (person || !found.length) return person
   const names = found.map(({ displayName }) => displayName)
   const isClear = new Set(names.map(plainName)).size === names.length
   const [choice, advice] = isClear ? [names, 'whole name'] : [found.map(shownPerson), 'id']
-  throw new StatusError(409, `Which ${key.trim()}: ${choice.join(' or ')}? Give the ${advice}.`)
+  throw new StatusError(409, `Which ${key.trim()}: ${choice.join(' or ')}? Give the ${advice}${orElse}.`)
 }
 
 /** With what tells two people of one name apart. */

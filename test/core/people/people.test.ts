@@ -188,7 +188,7 @@ test('a fact goes to whom the model names, and an open one is asked about', asyn
     /^ Saved a new profile for Tom \(plumber, id .+\), apart from .*Tom \(brother/,
   )
   expect(await remember('Likes tea', 'Tom')).toMatch(
-    / It is on nobody's profile\. Which Tom: .* Give the id\.$/,
+    / It is on nobody's profile\. Which Tom: .* Give the id, or the relationship of somebody new\.$/,
   )
   expect(await remember('Rose is a colour that the user likes', 'the user')).toContain('It holds once')
   await remember('Sing', 'Will, Rose, and my brother')
