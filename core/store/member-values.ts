@@ -1,6 +1,6 @@
 /**
- * What becomes of a setting that a member of an organisation changes, where it could reach the host or a paid model.
- * Nothing drops it.
+ * What is saved of a setting that a member of an organisation has changed, where the whole of it could reach the host
+ * or a paid model. Where a function here returns nothing, the change is not saved.
  */
 import { BRAND_CONNECTOR_ID } from '../../common/connectors.ts'
 import { clamp } from '../../common/numbers.ts'

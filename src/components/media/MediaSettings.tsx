@@ -10,7 +10,8 @@ import { ToolSelect } from '../composer/controls/ToolSelect.tsx'
 import { optionsOf, Switcher } from '../widgets/fields.tsx'
 import { StatusDot } from '../widgets/marks.tsx'
 import { mediaAspects } from './options.ts'
-import { EDGE_STEP, possible, readiness } from './panel-limits.ts'
+import { EDGE_STEP, possible } from './panel-limits.ts'
+import { readiness } from './readiness.ts'
 import './media.css'
 
 const SAVE_AFTER = 500

@@ -4,16 +4,11 @@ import {
   ASPECTS,
   type Aspect,
   DEFAULT_LIMITS,
-  ENGINES,
   longestEdge,
   longestVideo,
-  type MediaKind,
   type MediaLimits,
-  modelName,
   VIDEO_BUDGET,
 } from '../../../common/media/formats.ts'
-import type { MediaPcStatus } from '../../../common/media/jobs.ts'
-import { MEDIA_PC } from '../../../common/recovery-rules.ts'
 
 export const EDGE_STEP = 64
 
@@ -32,14 +27,4 @@ export function possible(wanted: MediaChoices, limits: MediaLimits = DEFAULT_LIM
   const longEdge = Math.min(wanted.longEdge, edgeLimit)
   const lengthLimit = longestVideo(limits, longEdge)
   return { edgeLimit, longEdge, lengthLimit, seconds: Math.min(wanted.seconds, lengthLimit) }
-}
-
-/** The status line, and whether something stands in the way. */
-export function readiness(status: MediaPcStatus | undefined, kind: MediaKind): [text: string, isBad?: true] {
-  if (!status) return ['Checking the media PC…']
-  const { engines, comfy, note, pc = MEDIA_PC } = status
-  if (!engines && note) return [note, true]
-  if (engines && !engines.flux?.[kind]) return [`${ENGINES.flux} ${kind}s are unavailable on ${pc}.`, true]
-  if (engines && !comfy) return [`ComfyUI isn’t running on ${pc}.`, true]
-  return [`${modelName('flux', kind)} on ${pc}${kind === 'video' ? ' · videos take 3 to 5 minutes' : ''}`]
 }
