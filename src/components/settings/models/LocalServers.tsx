@@ -109,9 +109,8 @@ function ServerState({ server: { id, name, url } }: { server: LocalServer }) {
   const isEmpty = !models?.some((model) => model.server === id)
   const why = !url ? 'It has no address yet.' : (error ?? (isEmpty && 'It has no models for chats yet.'))
   return (
-    <div role="status" className="actions gap-y-0">
-      <StatusDot tone={isAsked && isRunning ? 'ok' : 'off'} />
-      <strong>{name}</strong>
+    <div role="status">
+      <StatusDot tone={isAsked && isRunning ? 'ok' : 'off'} /> <strong>{name}</strong>{' '}
       <span>{!isAsked ? 'asking…' : isRunning ? 'running' : 'not running'}</span>
       <p>{models && isAsked && why}</p>
     </div>
