@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { finished } from 'node:stream/promises'
 import { StatusError } from '../../common/errors.ts'
 import { isRecord } from '../../common/records.ts'
 import { isTooDeep, MAX_DEPTH } from '../../common/shape.ts'
@@ -6,32 +7,34 @@ import { isTooDeep, MAX_DEPTH } from '../../common/shape.ts'
 const MB = 1024 * 1024
 const JSON_LIMIT = 20 * MB
 export const UPLOAD_LIMIT = 400 * MB
+/** Milliseconds. */
+const READ_OFF = 10_000
 
 const tooLarge = (limit: number) =>
   new Error(
     limit === UPLOAD_LIMIT ? 'Upload is larger than 400 MB' : `Request is larger than ${limit / MB} MB`,
   )
 
-/**
- * Passes the body on piece by piece; waits while `take` does.
- * A body that is refused halfway is read off and dropped: the browser takes no answer before it has sent all.
- */
+/** Passes the body on piece by piece; waits while `take` does. */
 export async function eachChunk(
   req: IncomingMessage,
   limit: number,
   take: (chunk: Buffer) => Promise<unknown> | unknown,
 ): Promise<void> {
   let size = 0
-  try {
-    for await (const chunk of req.iterator({ destroyOnReturn: false })) {
-      size += chunk.length
-      if (size > limit) throw tooLarge(limit)
-      await take(chunk)
-    }
-  } catch (error) {
-    req.resume()
-    throw error
+  for await (const chunk of req.iterator({ destroyOnReturn: false })) {
+    size += chunk.length
+    if (size > limit) throw tooLarge(limit)
+    await take(chunk)
   }
+}
+
+/**
+ * Drops what still arrives of a request that is refused, for a while before the answer: a browser takes none until it
+ * has sent all, and a proxy whose connection ends meanwhile loses it.
+ */
+export async function readOff(req: IncomingMessage): Promise<void> {
+  await finished(req.resume(), { signal: AbortSignal.timeout(READ_OFF) }).catch(() => {})
 }
 
 export async function readBody(req: IncomingMessage, limit = UPLOAD_LIMIT): Promise<Buffer> {

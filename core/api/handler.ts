@@ -9,7 +9,7 @@ import { checked } from '../../common/shape.ts'
 import type { WebUser } from '../../common/state.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import { sendArtifactFrame } from './artifact-frame.ts'
-import { json } from './body.ts'
+import { json, readOff } from './body.ts'
 import { sendInterface } from './interface-files.ts'
 import { LateReplies } from './late-replies.ts'
 import { errorStatus, send, shutIn } from './reply.ts'
@@ -197,8 +197,9 @@ export function createHandler(app: App): RequestHandler {
       if (late) return await replies.fetch(req, res, late[1], who?.user)
       await replies.answer(req, res, await findWork(app, routes, req, url, who), who?.user)
     } catch (error) {
-      if (res.headersSent) res.destroy()
-      else send(res, errorStatus(error), { error: hideSecrets(app, errorText(error)) })
+      if (res.headersSent) return void res.destroy()
+      await readOff(req)
+      send(res, errorStatus(error), { error: hideSecrets(app, errorText(error)) })
     }
   }
 }

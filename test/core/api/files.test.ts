@@ -1,5 +1,9 @@
+import { once } from 'node:events'
 import { readdir, readFile } from 'node:fs/promises'
+import { request } from 'node:http'
 import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type Bench, start } from '../../start.ts'
 import { watchEventLoop } from '../../work.ts'
@@ -138,6 +142,13 @@ test('400 MB arrive without holding the program, and a byte more is refused', as
   const refused = await upload('name=film.bin', flood(400 * MB + 1))
   expect(refused).toMatchObject({ status: 500, error: 'Upload is larger than 400 MB' })
   expect((await readdir(bench.app.store.filesDir)).filter((name) => name.endsWith('.tmp'))).toEqual([])
+})
+
+test('a proxy that ends each of its connections still hears why a body was refused halfway', async () => {
+  const headers = { 'x-brennic-token': bench.token, connection: 'close' }
+  const onward = request(`${bench.url}/api/chats`, { method: 'POST', headers })
+  const [[reply]] = await Promise.all([once(onward, 'response'), pipeline(flood(60 * MB), onward)])
+  expect(await json(reply)).toEqual({ error: 'Request is larger than 20 MB' })
 })
 
 test('files of this PC are attached as copies', async () => {
