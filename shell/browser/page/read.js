@@ -19,7 +19,10 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     if (page.shownBy(element) !== element && element.localName === 'textarea') return ''
     if (element.localName === 'select')
       return Array.from(element.selectedOptions, ({ text }) => text.trim()).join(', ')
-    if (page.isEditor(element)) return element.innerText.trim()
+    if (page.isEditor(element)) {
+      const text = element.innerText.trim()
+      return text === element.ariaPlaceholder ? '' : text
+    }
     if (element.matches(`textarea, input:not(${page.TICK})`)) return element.value
     const chosen = page.chosenIn(element)
     if (chosen) return chosen === page.nameOf(element) ? '' : chosen
@@ -132,8 +135,8 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     const inner = [...element.querySelectorAll(CONTROLS)].filter(page.isVisible)
     if (!inner.length) return page.nameOf(element) && element
     // A row or a card leads somewhere itself, unless a link in it does, or it is only the frame of a field.
-    if (!inner.some((one) => one.matches('a[href]') || page.isFrameOf(element, one)))
-      return firstWords(element)
+    const isPassive = inner.some((one) => one.matches('a[href]') || page.isFrameOf(element, one))
+    if (element.matches('[tabindex="0"]') || !isPassive) return firstWords(element)
   }
 
   /** What holds the first words that belong to none of the controls within. */
@@ -165,8 +168,12 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
   const isCell = (element) =>
     (element.matches(`${CELL}:not(${CONTROLS})`) && !element.querySelector(CONTROLS)) ||
     inGrids.has(element) ||
-    hasArrow(element) ||
-    isFixed(element)
+    ((hasArrow(element) || isFixed(element)) && !editors.some((editor) => page.holds(editor, element)))
+  /** What a code editor draws around its small field is a program with the numbers of its lines. A sheet has cells there. */
+  const INNER = `:is(${CONTROLS}, td, [role=gridcell]):not(textarea, [role=textbox])`
+  const editors = Array.from(document.querySelectorAll('textarea, [role=textbox]'), page.shownBy).filter(
+    (box) => !box.querySelector(INNER),
+  )
 
   /** Where none of several words can be selected, they are there to be clicked: it is a menu or a sheet. */
   const isHeld = (element) => getComputedStyle(element).userSelect === 'none'

@@ -320,6 +320,24 @@ test('cells that open on a click are numbered, and say when they wait for Enter'
   expect(await use('press', { key: 'enter' })).toContain('Page: Bonn')
 })
 
+test('an entry that takes the keyboard is a control, also with links in it, and the lines of a program are none', async () => {
+  const entry = (name: string) =>
+    `<div tabindex=0 style="cursor: pointer"><span>${name}</span><a href=/${name} title="${name} anew"></a></div>`
+  const page =
+    await open(`${['Winter', 'Sale'].map(entry).join('')}<div id=app></div>${site.lib('codemirror')}
+    <style>a { padding: 9px } .CodeMirror-linenumber { cursor: default }</style>
+    <script>lib.CodeMirror(app, { value: 'a = 1\\nb = 2', lineNumbers: true })
+    onclick = ({ target }) => { document.title = target.textContent }</script>`)
+  expect(elementsOf(page)).toEqual([
+    '[1] span "Winter"',
+    '[2] a "Winter anew"',
+    '[3] span "Sale"',
+    '[4] a "Sale anew"',
+    '[5] textarea ""',
+  ])
+  expect(await use('click', { ref: 3 })).toContain('Page: Sale')
+})
+
 test('who types behind a dialog reads its name', async () => {
   await open(`<input title=Street><dialog>Use your location?<button>No</button></dialog><script>
     document.querySelector('dialog').showModal()</script>`)
