@@ -134,11 +134,12 @@ export async function focusField({ reading, index, clear }) {
     if (isOld || field.form) return false
     const { left, right, top, bottom } = field.getBoundingClientRect()
     const below = document.elementsFromPoint((left + right) / 2, (top + bottom) / 2)
-    const cell = below.find((one) => one.matches('td, [role=gridcell], [role=cell], [role=row] > *'))
-    // Many a form is laid out as a table, but without headings.
+    const place = below.findIndex((one) => one.matches('td, [role=gridcell], [role=cell], [role=row] > *'))
+    const cell = below[place]
+    // Many a form is laid out as a table, but without headings. Others lie in a dialog over one.
     return (
       !!cell &&
-      page.isFrameOf(cell, field) &&
+      below.slice(0, place + 1).every((one) => page.isFrameOf(one, field)) &&
       !!(cell.closest('[role=row]') ?? cell.closest('table')?.querySelector('th'))
     )
   }

@@ -338,6 +338,17 @@ test('an entry that takes the keyboard is a control, also with links in it, and 
   expect(await use('click', { ref: 3 })).toContain('Page: Sale')
 })
 
+test('a field of a dialog that lies over a table waits for no Enter', async () => {
+  await open(`<table><tr><th>Price<tr><td style="width: 200px">80</table>
+    <dialog style="position: fixed; inset: 0; margin: 0; width: 400px; height: 200px"></dialog><script>
+    document.querySelector('td').onclick = () => {
+      document.querySelector('dialog').innerHTML = '<input title=Rule style="margin-top: 30px">'
+      document.querySelector('dialog').showModal()
+    }</script><style>td { cursor: pointer }</style>`)
+  await use('click', { ref: 1 })
+  expect(await use('type', { ref: 2, text: 'All' })).toMatch(/^Typed 3 characters into \[2\]\.\n/)
+})
+
 test('who types behind a dialog reads its name', async () => {
   await open(`<input title=Street><dialog>Use your location?<button>No</button></dialog><script>
     document.querySelector('dialog').showModal()</script>`)
