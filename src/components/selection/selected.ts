@@ -28,12 +28,14 @@ function readSelection(): Selected | null {
   const above = document.activeElement?.closest('[role=dialog]')
   if (above && !ends.some((end) => above.contains(end))) return null
   const range = selection.getRangeAt(0).cloneRange()
-  // A selected line ends at the very start of whatever follows it.
-  const end = [...range.getClientRects()].findLast(({ width }) => width > 0)
+  const end = lastLine(range)
   // A formula's drawn signs say little without its source.
   const words = hasFormula(range) ? selectionToMarkdown(range) || text : text
   return end ? { text: words, range, end } : null
 }
+
+/** A selected line ends at the very start of whatever follows it. */
+const lastLine = (range: Range) => [...range.getClientRects()].findLast(({ width }) => width > 0)
 
 function hasFormula(range: Range): boolean {
   const common = elementOf(range.commonAncestorContainer)
@@ -48,14 +50,24 @@ export function useSelected(): [selected: Selected | null, close: () => void] {
   return [selected, () => select(null)]
 }
 
-/** Tells `select` what is selected, and returns what ends that. */
-function watchSelection(select: (selected: Selected | null) => void): () => void {
+/** Tells `tell` what is selected, and returns what ends that. */
+function watchSelection(tell: (selected: Selected | null) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
+  let selected: Selected | null = null
   /** The toolbar would get in the way of a pointer that is still selecting. */
   let isPressed = false
   let isBookmarkOpen = false
 
   const isInside = ({ target }: Event) => target instanceof Element && !!target.closest('.selection-toolbar')
+  function select(found: Selected | null): void {
+    selected = found
+    tell(found)
+  }
+  /** What grows above a text scrolls the view so that the text stands still. */
+  function hasMoved(): boolean {
+    const [before, now] = [selected?.end, selected && lastLine(selected.range)]
+    return !!before && !!now && Math.hypot(now.x - before.x, now.y - before.y) > 1
+  }
   function close(): void {
     clearTimeout(timer)
     select(null)
@@ -79,7 +91,7 @@ function watchSelection(select: (selected: Selected | null) => void): () => void
     dragend: release,
     keyup: (event) => (event as KeyboardEvent).key === 'Escape' || isInside(event) || lookSoon(),
     selectionchange: lookSoon,
-    scroll: (event) => isInside(event) || select(null),
+    scroll: () => hasMoved() && select(null),
     resize: close,
     [WINDOW_EVENTS.bookmarkOpen]() {
       isBookmarkOpen = true

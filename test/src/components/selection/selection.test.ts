@@ -153,15 +153,31 @@ test('what is copied arrives in a letter, a sheet and a plain editor without the
   )
 })
 
+test('the toolbar stays beside its text while something above grows, and goes when the text moves', async () => {
+  await using bench = await start()
+  const { page } = await answered(bench, `${'Some words.\n\n'.repeat(60)}The end.`)
+  await see(page, 'The end.')
+  await select(page, 'The', 'end.')
+  const toolbar = (await page.waitForSelector(TOOLBAR))!
+  await page.evaluate(async () => {
+    document.querySelector('article')!.style.paddingTop = '100px'
+    document.querySelector('#messages')!.scrollTop += 100
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  })
+  expect(await toolbar.isVisible()).toBe(true)
+  await page.evaluate(() => document.querySelector('#messages')!.scrollBy(0, -50))
+  await gone(page, TOOLBAR)
+})
+
 test('the part of a long answer that nobody has seen yet is copied like the rest', async () => {
   await using bench = await start()
-  const { page } = await answered(bench, `# Start\n\n${'Some **strong** words.\n\n'.repeat(300)}The end.`)
+  const { page } = await answered(bench, `# Start\n\n${'Some **strong** words.\n\n'.repeat(1200)}The end.`)
   await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
   await page.waitForSelector('.reply-undrawn')
   await select(page, 'Start', 'The end.')
   await copyByKeys(page)
   expect(await clipboard(page, 'text/plain')).not.toContain('*')
-  expect((await clipboard(page, 'text/html')).match(/<strong>/g)).toHaveLength(300)
+  expect((await clipboard(page, 'text/html')).match(/<strong>/g)).toHaveLength(1200)
 })
 
 const LOOSE = `1. First
