@@ -2,6 +2,7 @@ import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { changesLeft, changesOf } from '../../store/undos.ts'
 import { useWork } from '../widgets/work.ts'
+import './activity.css'
 
 interface UndosProps {
   message: Parameters<typeof changesOf>[0]

@@ -6,6 +6,7 @@ import { isSidePage } from '../../api/launch.ts'
 import { shell } from '../../api/shell.ts'
 import { later } from '../../slots/later.ts'
 import { useAppStore } from '../../store/store.ts'
+import { Undos } from '../activity/Undos.tsx'
 import { ApprovalCard } from '../frame/approvals/ApprovalCard.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
@@ -52,6 +53,7 @@ export function Answer({ onFollowUp }: { onFollowUp(): void }) {
         />
         <ErrorLine text={answer!.error} />
       </section>
+      <Undos message={answer!} newestOf={chatId} />
       <div className="actions">
         <ActionButton size="sm" icon={MessageSquare} onClick={() => openInChat(chatId)}>
           Open in chat
