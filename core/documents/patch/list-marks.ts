@@ -26,7 +26,8 @@ export function textLike(text: string, like: Block): string {
 /** The text in place of that of a paragraph: marks that this one did not have are those of Word. */
 export function textInPlace(text: string, old: Block): string {
   const words = HEADING_MARK.test(old.texts[0]) ? text : text.replace(HEADING_MARK, '')
-  // A heading looks like one anyway.
-  const own = hasHeadingStyle(old) ? withoutBoldMarks(words) : words
+  const plain = withoutBoldMarks(words)
+  // Models mark a new heading, which looks like one anyway.
+  const own = hasHeadingStyle(old) && plain !== old.texts[0] ? plain : words
   return isListed(old) && !BULLET.test(old.texts[0]) ? textLike(own, old) : own
 }
