@@ -1,5 +1,4 @@
 import { type Agent, isActive, isReconciler, isWorking } from '../../common/agents/agent.ts'
-import { isOfStudy } from '../../common/agents/swarm.ts'
 import { sleep } from '../../common/time.ts'
 import { noteForResume, takeNoted } from '../chats/resume-file.ts'
 import { config } from '../config.ts'
@@ -104,7 +103,7 @@ export async function resumeAfterRestart(manager: AgentManager): Promise<Restart
   if (app.restarting) return { agents: resumed.length, jobs: 0, chats: 0 }
 
   app.schedules.start()
-  const jobs = manager.jobs.ids().filter((swarmId) => !isOfStudy(manager.members(swarmId)))
+  const jobs = manager.jobs.ids().filter((swarmId) => hasJob(manager, { swarmId }))
   for (const swarmId of jobs) {
     const job = manager.jobs.get(swarmId)!
     if (!manager.swarmJobs.has(swarmId) && !job.launching) runJob(manager, swarmId, job)
@@ -162,7 +161,9 @@ async function queueAgain(manager: AgentManager): Promise<LiveAgent[]> {
   return resumed
 }
 
-const hasJob = ({ jobs }: AgentManager, { swarmId }: Agent) => !!swarmId && !!jobs.get(swarmId)
+/** A job that only holds how a swarm was steered brings no answer: a chat, a study or a workflow waits for the agents. */
+const hasJob = ({ jobs }: AgentManager, { swarmId }: Pick<Agent, 'swarmId'>) =>
+  !!swarmId && !!jobs.get(swarmId)?.createdBy
 
 /** A chat goes on when the agents have finished that it was waiting for; a swarm with a job reports by itself. */
 function continueChats(manager: AgentManager, resumed: Agent[]): number {

@@ -105,6 +105,8 @@ test('a chat that waits for its agents goes on with all their reports, through t
 
   await using second = await startProcess(dir)
   await vi.waitUntil(() => model.calls.filter((call) => taskOf(call) === 'Task 2').length === 2)
+  const [{ swarmId }] = await allAgents(second)
+  await second.patch(`/api/swarms/${swarmId}/instructions`, { text: 'Be brief' })
   await second.kill()
 
   await using bench = await start({ dir })
@@ -115,6 +117,9 @@ test('a chat that waits for its agents goes on with all their reports, through t
   const { messages }: Chat = await bench.get(`/api/chats/${chatId}`)
   expect(messages.filter(({ role }) => role === 'user')).toHaveLength(2)
   expect(readdirSync(dir)).not.toContain('resume.json')
+  // Whoever steers a swarm orders no answer of its own.
+  await bench.event('msg.done')
+  expect(await statuses(bench)).toEqual(['done', 'done'])
 })
 
 test('what an agent brings comes into the chat that ordered it once, through two kills', async () => {
