@@ -1,11 +1,12 @@
 import type { App } from '../../../common/app.ts'
 import { fileNameOf } from '../../../common/files.ts'
+import { is } from '../../../common/shape.ts'
 import { forWindows } from '../../canvas/canvas-manager.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
 import { rawReply } from '../reply.ts'
 import type { Routes } from '../route.ts'
 
-/** The bodies name no fields: the manager makes a sound card of anything. */
+/** The bodies of cards name no fields: the manager makes a sound card of anything. */
 export function registerCanvasRoutes({ open }: Routes, app: App): void {
   const { canvas } = app
 
@@ -28,7 +29,7 @@ export function registerCanvasRoutes({ open }: Routes, app: App): void {
   open('POST', '/api/chats/:id/canvas/context', ({ params, body, who }) =>
     canvas.setContextEnabled(params.id, body.enabled !== false, who?.user),
   )
-  open('POST', '/api/chats/:id/canvas/export', async ({ params, body, who }) => {
+  open('POST', '/api/chats/:id/canvas/export', { timezone: is.plain }, async ({ params, body, who }) => {
     const raw = canvas.exportMarkdown(params.id, who?.user, body.timezone)
     if (who?.scoped || app.tenant) return rawReply({ raw, type: 'text/markdown; charset=utf-8' })
     const name = fileNameOf(`${app.store.getChat(params.id)?.title || 'chat'} canvas`, 'canvas')
