@@ -73,8 +73,9 @@ function Sidebar() {
 
 function Main() {
   const isSplit = useAppStore(isSplitShown)
+  const { measure, isCovered } = useIsChatCovered()
   return (
-    <main className="frame-sheet" aria-label="Chat" inert={useIsChatCovered()}>
+    <main ref={measure} className="frame-sheet" aria-label="Chat" inert={isCovered}>
       <GuardedPlace key={isSplit ? 'split' : 'chat'} view={isSplit ? places.split : places.chat} />
     </main>
   )

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { ELEMENT_IDS, NARROW_WIDTH, PANELS_FIT_WIDTH } from '../../constants.ts'
 import { canOpen } from '../../slots/openable.ts'
 import { type Panel, panels } from '../../slots/panels.ts'
@@ -49,13 +49,26 @@ export function useIsDrawerOpen(): boolean {
   return useIsSidebarShown() && isNarrow
 }
 
-/** A narrow window has no room beside the chat: whatever is open lies over it. */
-export function useIsChatCovered(): boolean {
+/** Below this width there is no room for the board beside the chat either: it lies over the end of it. */
+const IS_BOARD_OVER = '(max-width: 1679px)'
+/** A chat of no more pixels is then out of sight. */
+const UNDER_BOARD = 600
+
+/** A narrow window has no room beside the chat: whatever is open lies over it. `measure` is the chat's `ref`. */
+export function useIsChatCovered() {
   const isDrawer = useIsDrawerOpen()
   const isNarrow = useIsMobile()
   const isOpen = !!usePanel()
   const hasBoard = useAppStore(({ ui, chatId }) => !!ui.canvas && !!chatId)
-  return isDrawer || (isNarrow && (isOpen || hasBoard))
+  const isBoardOver = useMedia(IS_BOARD_OVER)
+  const [isSmall, setSmall] = useState(false)
+  const measure = useCallback((chat: HTMLElement | null) => {
+    const observer = new ResizeObserver(([{ contentRect }]) => setSmall(contentRect.width < UNDER_BOARD))
+    observer.observe(chat!)
+    return () => observer.disconnect()
+  }, [])
+  const isUnderBoard = hasBoard && isBoardOver && (isNarrow || isSmall)
+  return { measure, isCovered: isDrawer || (isNarrow && isOpen) || isUnderBoard }
 }
 
 /**

@@ -182,6 +182,16 @@ test('what is typed at a card of the board, which covers half of the message box
   await page.locator('.canvas-card').click()
   await page.keyboard.type('eggs')
   expect(await draftIn(page)).toBe('')
+
+  // At 125 % the board covers all of it, beside the chat list and the agents. The key for the message box closes it.
+  await page.setViewport({ width: 1152, height: 736 })
+  await page.waitForSelector('main[inert]')
+  await page.keyboard.down('Alt')
+  await page.keyboard.press('3')
+  await page.keyboard.up('Alt')
+  await page.waitForSelector('#composer:focus')
+  expect(await page.$('.canvas')).toBeNull()
+  expect(await page.$('#agents-panel')).not.toBeNull()
 })
 
 test('what was clicked beside a field hears the arrow keys, and gets the keyboard where that field goes', async () => {
