@@ -70,11 +70,16 @@ const hasLook = (piece: MarkedPiece) => looksFor(piece).length > 0
 /** The file with the looks of these pieces, which stand in the paragraph at `place`, from `start` of its text on. */
 function withLooks(xml: string, place: number, start: number, marked: MarkedPiece[]): string {
   let from = start
-  return marked.reduce((changed, piece) => {
+  const changed = marked.reduce((changed, piece) => {
     const words = { from, to: (from += asPlain(piece).length), looks: looksFor(piece) }
     return hasLook(piece) ? withLook(changed, elementAt(changed, place), words) : changed
   }, xml)
+  const { end } = elementAt(changed, place)
+  return replaced(changed, place, end, changed.slice(place, end).replace(EMPTY_RUN, ''))
 }
+
+/** What is left where a run was parted at its end. */
+const EMPTY_RUN = /<w:r(?: [^>]*)?>(?:<w:rPr\/>|<w:rPr>(?:(?!<\/w:rPr>).)*<\/w:rPr>)?<\/w:r>/gs
 
 /** The pieces of a paragraph with their places in its text. */
 function placedPieces(xml: string, paragraph: Element) {
