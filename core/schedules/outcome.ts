@@ -28,7 +28,7 @@ export function outcomeOf({ parts, shortfall }: Work, prompt: string): Outcome {
   // Where the same tool has worked later, another way was found.
   const lastCalls = new Map(steps.map((step) => [step.name, step]))
   const failed = [...lastCalls.values()].findLast(hasFailed)
-  const remark = failed ? `A step failed: ${told(failed)}` : answer && shortfall && REASONS[shortfall]
+  const remark = failed ? `A step failed: ${told(failed)}` : shortfall && REASONS[shortfall]
   return { undone: answer && notDone(answer.text, prompt), remark }
 }
 

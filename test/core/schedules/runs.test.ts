@@ -209,13 +209,14 @@ test('a run is undone where its model says so; a step that failed is a remark on
     expect(await outcomeOf(kind, ['pc'], 'Two of three are saved.')).toEqual(['done', isOff])
     expect(await outcomeOf(kind, ['pc'], '**NOT DONE:** Er ist aus.')).toEqual(['Er ist aus.', isOff])
     expect(await outcomeOf(kind, [], 'Good morning! How can I help you today?')).toEqual(['done', undefined])
-    expect(await outcomeOf(kind, ['disk'], ' ')).toEqual(['done', undefined])
     expect(await outcomeOf(kind, [], "I can't help with that.")).toEqual([
       "I can't help with that.",
       undefined,
     ])
   }
-  expect(await outcomeOf('chat', [], ' ')).toEqual(['The model sent no text.', undefined])
+  const silence = 'The model sent no text.'
+  expect(await outcomeOf('chat', [], ' ')).toEqual([silence, undefined])
+  expect(await outcomeOf('chat', ['disk'], ' ')).toEqual(['done', silence])
   const stump = { text: 'Rain in', finish: 'length' }
   expect(await outcomeOf('chat', [], stump)).toEqual(['done', 'The reply was cut off at its length limit.'])
   expect(bench.bridge.notices).toContainEqual(
