@@ -6,6 +6,7 @@ import { closeSteps } from '../store/interrupted.ts'
 import { dropResults } from '../store/results.ts'
 import { breather } from '../system/breather.ts'
 import type { AgentManager } from './agent-manager.ts'
+import { reportToChat } from './chat-report.ts'
 import { RESTART_TOOL, withTime } from './conversation.ts'
 import { enqueue } from './queue.ts'
 import { type LiveAgent, setStatus } from './record.ts'
@@ -42,9 +43,12 @@ export function message(manager: AgentManager, id: string, text: string): LiveAg
   closeSteps(agent.parts, RESTART_TOOL)
   agent._messages?.push({ role: 'user', content: withTime(manager.app, agent, text) })
   addPart(manager, agent, { type: 'user', text })
+  const hasFailed = agent.status === 'error'
   setStatus(manager, agent, { status: 'queued', result: null, error: null, recovery: undefined })
   manager.saver.now(agent)
   enqueue(manager, [agent])
+  // Its chat knows only that it did not finish.
+  if (hasFailed && !agent.swarmId && agent.createdBy === 'assistant') reportToChat(manager, agent)
   return agent
 }
 

@@ -157,6 +157,18 @@ test.each([
   expect(existsSync(downloads)).toBe(false)
 })
 
+test('what an agent brings after its failure was retried comes into its chat, too', async () => {
+  await using bench = await start()
+  bench.model.reply({ tools: [LONE] }, 'It works.', { status: 400, message: 'No luck' }, 'Rome')
+  const { id: chatId } = await bench.post('/api/chats')
+  await bench.ask(chatId, 'Have an agent look')
+  const notes = async () => (await bench.get(`/api/chats/${chatId}`)).messages.slice(2)
+  await expect.poll(notes).toMatchObject([{ failed: true }])
+  await bench.post('/api/recovery/retry', { agentId: (await allAgents(bench))[0].id })
+  const text = '**Agent "Cities" finished.**\n\nRome'
+  await expect.poll(notes).toMatchObject([{ failed: true }, { parts: [{ text }] }])
+})
+
 test('a finished swarm is called by its name in the chat that it worked for, and in no other', async () => {
   await using bench = await start()
   const call = { name: 'reconcile_agents', args: { swarm_id: 'crew' } }
