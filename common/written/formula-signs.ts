@@ -128,7 +128,8 @@ const WRITERS: Partial<Record<string, (element: MathElement) => FormulaPiece[]>>
   ],
   mover: ({ children: [base, over] }) => {
     const accent = ACCENTS[over.text]
-    if (!accent) return [...writtenBy(base), small(over, 'sup')]
+    const blank = { text: RELATION.test(base.text) ? ' ' : '' }
+    if (!accent) return [blank, ...writtenBy(base), small(over, 'sup'), blank]
     return [{ text: linear(base).replace(/[\p{L}\p{N}]/gu, `$&${accent}`) }]
   },
   mtable: ({ children }) =>

@@ -1,4 +1,5 @@
 import katex from 'katex'
+import 'katex/contrib/mhchem'
 import { drawFence } from '../../common/diagrams/draw-fence.ts'
 import { PRINT_THEME } from '../../common/diagrams/theme.ts'
 import { escapeHtml } from '../../common/html.ts'

@@ -1,4 +1,5 @@
 import katex from 'katex'
+import 'katex/contrib/mhchem'
 import { parseHTML } from 'linkedom'
 import { expect, test } from 'vitest'
 import { formulaPieces, formulaText, type MathElement } from '../../common/written/formula-signs.ts'
@@ -19,7 +20,9 @@ test.each([
   ['\\binom{n}{k}p^k, \\sin x, \\ln(x)', '(ⁿₖ)pᵏ, sin x, ln(x)'],
   ['\\begin{pmatrix}1&2\\\\3&4\\end{pmatrix}', '(1 2; 3 4)'],
   ["f'(x), |x| \\le 5, 10^{-3}", 'f′(x), ∣x∣ ≤ 5, 10⁻³'],
+  ['\\ce{2H2 + O2 -> 2H2O}, \\ce{SO4^2-}', '2 H₂ + O₂ → 2 H₂O, SO₄²⁻'],
 ])('a formula reads as one would type it: %s', (tex, expected) => {
   const { document } = parseHTML(katex.renderToString(tex, { output: 'mathml', strict: false }))
-  expect(formulaText(formulaPieces(treeOf(document.querySelector('math')!)))).toBe(expected)
+  const text = formulaText(formulaPieces(treeOf(document.querySelector('math')!)))
+  expect(text.replace(/\s/g, ' ')).toBe(expected)
 })

@@ -12,7 +12,9 @@ interface Extra {
 
 export const FORMULAS: Extra = {
   sign: /\$|\\[([]|(```|~~~)\s*math/,
-  load: async () => [[(await import('rehype-katex')).default, { strict: false, errorColor: 'currentcolor' }]],
+  load: async () => [
+    [(await import('./typesetting.ts')).typeset, { strict: false, errorColor: 'currentcolor' }],
+  ],
 }
 
 export const COLOURS: Extra = {
