@@ -2,6 +2,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import Markdown, { type Components } from 'react-markdown'
 import type { Pluggable, PluggableList } from 'unified'
+import { withSmallNotes } from '../../../common/marked-text.ts'
 import { copyToClipboard } from '../widgets/copy.ts'
 import { FORMULAS } from './extras.ts'
 import { formulaLetters, paragraphOf } from './formula-letters.ts'
@@ -47,7 +48,7 @@ export function asDocument(text: string): HTMLElement {
   else {
     const content = (
       <Markdown remarkPlugins={syntax} rehypePlugins={[plainTags, ...typesetting()]} components={views}>
-        {text}
+        {withSmallNotes(text)}
       </Markdown>
     )
     flushSync(() => createRoot(place).render(content))
