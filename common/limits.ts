@@ -1,12 +1,32 @@
 import { sleep } from './time.ts'
 
-export type Waiter = (() => void) & { isUrgent?: boolean }
+/** Ends the wait of somebody in a line. */
+export type Waiter<About = unknown> = (() => void) & { isUrgent: boolean } & About
 
-/** An urgent waiter stands behind the other urgent ones, before everybody else. */
-export function joinLine(line: Waiter[], waiter: Waiter, isUrgent: boolean): void {
-  waiter.isUrgent = isUrgent
-  const place = isUrgent ? line.findIndex((other) => !other.isUrgent) : -1
-  line.splice(place < 0 ? line.length : place, 0, waiter)
+/**
+ * Resolves once somebody calls the waiter. An urgent one stands behind the other urgent ones, before everybody else.
+ * Whose signal fires leaves the line, with "aborted".
+ */
+export function joinLine<About extends { isUrgent: boolean }>(
+  line: Waiter<About>[],
+  about: About,
+  signal?: AbortSignal,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const leave = () => {
+      line.splice(line.indexOf(waiter), 1)
+      reject(new Error('aborted'))
+    }
+    const go = () => {
+      signal?.removeEventListener('abort', leave)
+      resolve()
+    }
+    const waiter = Object.assign(go, about)
+    if (signal?.aborted) return reject(new Error('aborted'))
+    signal?.addEventListener('abort', leave, { once: true })
+    const place = about.isUrgent ? line.findIndex((other) => !other.isUrgent) : -1
+    line.splice(place < 0 ? line.length : place, 0, waiter)
+  })
 }
 
 /** Runs at most `size` tasks at once and starts them at least `gapMs` apart, in the order in which they came. */
@@ -30,7 +50,7 @@ export class Limiter {
     if (signal?.aborted) throw new Error('aborted')
     // A freed slot is handed to the first waiter as it stands, so that no newcomer slips in.
     if (this.active < this.size) this.active++
-    else await this.#wait(signal)
+    else await joinLine(this.queue, { isUrgent: this.isUrgent() }, signal)
     try {
       const now = Date.now()
       // A clock that was set back must hold nobody up.
@@ -44,21 +64,6 @@ export class Limiter {
       if (next) next()
       else this.active--
     }
-  }
-
-  #wait(signal?: AbortSignal): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const begin = () => {
-        signal?.removeEventListener('abort', leave)
-        resolve()
-      }
-      const leave = () => {
-        this.queue.splice(this.queue.indexOf(begin), 1)
-        reject(new Error('aborted'))
-      }
-      joinLine(this.queue, begin, this.isUrgent())
-      signal?.addEventListener('abort', leave, { once: true })
-    })
   }
 }
 

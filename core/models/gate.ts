@@ -58,20 +58,9 @@ export class Gate {
   }
 
   wait(signal?: AbortSignal): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const release = () => {
-        signal?.removeEventListener('abort', stop)
-        resolve()
-      }
-      const stop = () => {
-        this.queue.splice(this.queue.indexOf(release), 1)
-        reject(new Error('aborted'))
-      }
-      if (signal?.aborted) return reject(new Error('aborted'))
-      signal?.addEventListener('abort', stop, { once: true })
-      joinLine(this.queue, release, isUrgent())
-      this.wake()
-    })
+    const turn = joinLine(this.queue, { isUrgent: isUrgent() }, signal)
+    this.wake()
+    return turn
   }
 
   wake(): void {

@@ -22,7 +22,10 @@ export function lineOf(lines: Map<string, RateLimit>, key: string, ref: ModelRef
 }
 
 /** What waits for a place, and for whom: the web user, or nobody for the host. */
-type Place = Waiter & { owner?: string | null }
+interface Place {
+  owner?: string | null
+  isUrgent: boolean
+}
 
 /**
  * A line before the router, which counts anew with each minute of the clock. Once it has refused a request, all wait for
@@ -43,7 +46,7 @@ export class RateLimit {
   /** More wait than the router takes: nobody is sent only to be refused. */
   #isScarce = false
   #askedAt = new Map<Place['owner'], number>()
-  #line: Place[] = []
+  #line: Waiter<Place>[] = []
   #timer: NodeJS.Timeout | undefined
 
   constructor(usual?: number) {
@@ -52,22 +55,11 @@ export class RateLimit {
 
   /** Resolves when a request may be sent. */
   enter(owner?: string | null, signal?: AbortSignal): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const stop = () => {
-        this.#line.splice(this.#line.indexOf(place), 1)
-        reject(new Error('aborted'))
-      }
-      const go = () => {
-        signal?.removeEventListener('abort', stop)
-        resolve()
-      }
-      const place: Place = Object.assign(go, { owner })
-      if (signal?.aborted) return reject(new Error('aborted'))
-      signal?.addEventListener('abort', stop, { once: true })
-      joinLine(this.#line, place, isUrgent())
-      // Thousands of agents may come at once: where some wait already, the next look is theirs.
-      if (place.isUrgent || this.#line.length === 1) this.#letGo()
-    })
+    const place = { owner, isUrgent: isUrgent() }
+    const turn = joinLine(this.#line, place, signal)
+    // Thousands of agents may come at once: where some wait already, the next look is theirs.
+    if (place.isUrgent || this.#line.length === 1) this.#letGo()
+    return turn
   }
 
   /** The router has refused a request, and counts anew from then on. */
@@ -87,7 +79,9 @@ export class RateLimit {
 
   #letGo(): void {
     this.#countAnew()
-    this.#line = this.#line.filter((place) => !this.#take(place))
+    let waiting = 0
+    for (const waiter of this.#line) if (!this.#take(waiter)) this.#line[waiting++] = waiter
+    this.#line.length = waiting
     if (!this.#line.length || this.#timer) return
     this.#timer = setTimeout(() => {
       this.#timer = undefined
@@ -95,15 +89,15 @@ export class RateLimit {
     }, LOOK_EVERY).unref()
   }
 
-  #take(place: Place): boolean {
-    if (!this.#hasRoom(place)) return false
+  #take(waiter: Waiter<Place>): boolean {
+    if (!this.#hasRoom(waiter)) return false
     this.#taken++
-    if (place.isUrgent) this.#askedAt.set(place.owner, Date.now())
-    place()
+    if (waiter.isUrgent) this.#askedAt.set(waiter.owner, Date.now())
+    waiter()
     return true
   }
 
-  #hasRoom({ owner, isUrgent }: Pick<Place, 'owner' | 'isUrgent'>): boolean {
+  #hasRoom({ owner, isUrgent }: Place): boolean {
     const limit = this.#limit ?? Infinity
     if (this.#isFull || (this.#isScarce && this.#taken >= limit)) return false
     if (isUrgent || limit === Infinity || !this.#isShared(owner)) return true
