@@ -22,12 +22,15 @@ export function markTold(manager: AgentManager, agents: LiveAgent[]): void {
   }
 }
 
+/** Whether a chat waits for any of these, and goes on with what they bring. */
+export const chatAwaits = ({ app }: AgentManager, agents: Agent[]): boolean =>
+  app.chats.agentWaits.values().some(({ agentIds }) => agents.some(({ id }) => agentIds.includes(id)))
+
 /** Waits until the agent has ended and its chat is free. Until then a tool may take the report. */
 export async function tellChat(manager: AgentManager, agent: LiveAgent): Promise<void> {
   const { app } = manager
   const { id, parentChatId } = agent
-  const isAwaited = () => app.chats.agentWaits.values().some(({ agentIds }) => agentIds.includes(id))
-  const isHeld = () => app.restarting || app.chats.isBusy(parentChatId!) || isAwaited()
+  const isHeld = () => app.restarting || app.chats.isBusy(parentChatId!) || chatAwaits(manager, [agent])
   const mustWait = () => !app.store.closed && (isWorking(agent) || isHeld())
   while (mustWait()) {
     await manager.wait([id], DAY)

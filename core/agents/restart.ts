@@ -5,7 +5,7 @@ import { config } from '../config.ts'
 import { closeSteps } from '../store/interrupted.ts'
 import { breather } from '../system/breather.ts'
 import type { AgentManager } from './agent-manager.ts'
-import { tellChat } from './chat-report.ts'
+import { chatAwaits, tellChat } from './chat-report.ts'
 import { RESTART_TOOL, RESUME_NOTE } from './conversation.ts'
 import { enqueue } from './queue.ts'
 import { type LiveAgent, setStatus } from './record.ts'
@@ -103,12 +103,12 @@ export async function resumeAfterRestart(manager: AgentManager): Promise<Restart
   if (app.restarting) return { agents: resumed.length, jobs: 0, chats: 0 }
 
   app.schedules.start()
-  const jobs = manager.jobs.ids().filter((swarmId) => hasJob(manager, { swarmId }))
+  const chats = continueChats(manager, resumed)
+  const jobs = manager.jobs.ids().filter((swarmId) => !isSeenTo(manager, swarmId))
   for (const swarmId of jobs) {
     const job = manager.jobs.get(swarmId)!
     if (!manager.swarmJobs.has(swarmId) && !job.launching) runJob(manager, swarmId, job)
   }
-  const chats = continueChats(manager, resumed)
   for (const agent of manager.agents.values()) if (agent.untold) void tellChat(manager, agent)
   announce(manager, resumed)
   return { agents: resumed.length, jobs: jobs.length, chats }
@@ -161,9 +161,13 @@ async function queueAgain(manager: AgentManager): Promise<LiveAgent[]> {
   return resumed
 }
 
-/** A job that only holds how a swarm was steered brings no answer: a chat, a study or a workflow waits for the agents. */
-const hasJob = ({ jobs }: AgentManager, { swarmId }: Pick<Agent, 'swarmId'>) =>
-  !!swarmId && !!jobs.get(swarmId)?.createdBy
+const hasJob = ({ jobs }: AgentManager, { swarmId }: Agent) => !!swarmId && !!jobs.get(swarmId)
+
+/** Whether a study, a workflow or a chat waits for the agents of a job that only holds how they were steered. */
+function isSeenTo(manager: AgentManager, swarmId: string): boolean {
+  const members = manager.members(swarmId)
+  return !manager.jobs.get(swarmId)!.createdBy && (!!members[0]?.staged || chatAwaits(manager, members))
+}
 
 /** A chat goes on when the agents have finished that it was waiting for; a swarm with a job reports by itself. */
 function continueChats(manager: AgentManager, resumed: Agent[]): number {

@@ -10,6 +10,7 @@ import {
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { breather } from '../system/breather.ts'
 import type { AgentManager } from './agent-manager.ts'
+import { chatAwaits } from './chat-report.ts'
 import { pump } from './queue.ts'
 import { type LiveAgent, markRetried, publicAgent } from './record.ts'
 import { type SpawnOptions, swarmNameOf } from './spawn.ts'
@@ -138,9 +139,7 @@ export async function stopWorkers(manager: AgentManager, swarmId: string): Promi
   const job = manager.getSwarmJob(swarmId)
   const working = workers.filter(isWorking)
   // Without a job of its own, its chat merges it once nobody works any more.
-  const { agentWaits } = manager.app.chats
-  const isAwaited = [...agentWaits].some(({ agentIds }) => workers.some(({ id }) => agentIds.includes(id)))
-  const isMerged = job.createdBy ? job.reconcile : isAwaited
+  const isMerged = job.createdBy ? job.reconcile : chatAwaits(manager, workers)
   if (!isMerged || !working.length || !workers.some(({ status }) => status === 'done')) {
     await stopSwarm(manager, swarmId)
     return false
