@@ -16,8 +16,8 @@ import { BLANK_TAB, type BrowserTab, PAGE_WORLD } from './tab.ts'
 /** How long a page may respond after each action, before it is read again. */
 const AFTER = { key: 400, scroll: 300, upload: 800 }
 
-/** Milliseconds. Some pages ask for something all the time. */
-const ANSWERS = { longest: 2300, pause: 50 }
+/** Milliseconds. Some pages ask for something all the time, and what has no answer for so long is only to hear of news. */
+const ANSWERS = { longest: 2300, pause: 50, news: 10_000 }
 
 const SCREENS = 0.8
 /** For a card, which does not wait long for a page that is busy. */
@@ -99,15 +99,17 @@ export const tellRefused = (tab: BrowserTab, refused: string[]) =>
  */
 export async function withAnswers<T>(tab: BrowserTab, act: () => Promise<T>): Promise<T> {
   const view = await tab.opened
+  const watch = view.watchAnswers()
   // A page that is frozen asks for nothing.
-  const answers = await withTimeout(view.watchAnswers(), ANSWERS.longest).catch(() => null)
+  const answers = await withTimeout(watch, ANSWERS.longest).catch(() => null)
+  if (!answers) watch.then((late) => late.end()).catch(() => {})
   try {
     const done = await act()
     const end = Date.now() + ANSWERS.longest
     while (answers?.areDue && Date.now() < end && !tab.life.signal.aborted) await sleep(ANSWERS.pause)
     return done
   } finally {
-    answers?.end()
+    void answers?.end(() => tab.pause(ANSWERS.news))
   }
 }
 

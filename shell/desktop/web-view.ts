@@ -86,8 +86,11 @@ export interface WebView extends EventEmitter<WebViewEvents> {
    * texts of its fields, in every way in which a request may write them.
    */
   watchSending(typed: string[]): Promise<{ readonly hasSent: boolean; end(): void }>
-  /** Notices from now on what the page asks of servers: whether answers are due, or have come only just now. */
-  watchAnswers(): Promise<{ readonly areDue: boolean; end(): void }>
+  /**
+   * Notices from now on what the page asks of servers: whether answers are due, or have come only just now. Those that are
+   * still due after the end and that `patience` are never waited for again.
+   */
+  watchAnswers(): Promise<{ readonly areDue: boolean; end(patience?: () => Promise<unknown>): Promise<void> }>
   /** Puts a file into the upload field that the expression gives, run apart. False when it gives none. */
   attach(expression: string, file: string | PageFile, frameId?: string): Promise<boolean>
   /** Puts a file where the page has asked for one since the last press. False when it has not asked. */

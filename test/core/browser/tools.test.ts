@@ -156,7 +156,20 @@ test('nobody waits for a page that only asks for news', async () => {
   await browser.evaluate('void ask()')
   await expect.poll(() => asked).toBe(2)
   await expect.poll(() => watch.areDue).toBe(false)
-  watch.end()
+  await watch.end()
+
+  site.on('GET /first-news', () => new Promise(() => {}))
+  const ask = async () => {
+    const watch = await (await browser.tab().opened).watchAnswers()
+    await browser.evaluate(`void fetch('/first-news?' + Math.random())`)
+    return watch
+  }
+  const first = await ask()
+  await expect.poll(() => first.areDue).toBe(true)
+  await first.end()
+  const second = await ask()
+  await expect.poll(() => site.visits('/first-news')).toHaveLength(2)
+  expect(second.areDue).toBe(false)
 })
 
 test('scrolling, waiting, scripts and pictures', async () => {

@@ -13,17 +13,18 @@ const questionOf = ({ url, postData = '' }: { url: string; postData?: string }) 
 
 /**
  * Notices from now on what the page asks of servers. What it asks once more after an answer is only to hear of news, which
- * may take for ever.
+ * may take for ever, and so is what has no answer at the end: `news` keeps it for the next time.
  */
-export async function watchAnswers(sessions: Set<Session>, ownFrame: string) {
+export async function watchAnswers(sessions: Set<Session>, ownFrame: string, news: Set<string>) {
   /** What each request asks, by its id. */
   const awaited = new Map<string, string>()
   const answered = new Set<string>()
   let lastCame = 0
+  let isOver = false
   const came = (requestId: string) => {
     if (awaited.delete(requestId)) lastCame = Date.now()
   }
-  const end = await hearNetwork(sessions, {
+  const stop = await hearNetwork(sessions, {
     'Network.requestWillBeSent'({
       requestId,
       type,
@@ -33,7 +34,8 @@ export async function watchAnswers(sessions: Set<Session>, ownFrame: string) {
       // Nobody hears the answers to a page that is being left.
       if (type === 'Document' && frameId === ownFrame) awaited.clear()
       const question = questionOf(request)
-      if (ASKED.includes(type ?? '') && !answered.has(question)) awaited.set(requestId, question)
+      const isNews = answered.has(question) || news.has(question)
+      if (ASKED.includes(type ?? '') && !isNews && !isOver) awaited.set(requestId, question)
     },
     'Network.responseReceived'({ requestId, response }) {
       answered.add(awaited.get(requestId) ?? questionOf(response))
@@ -45,6 +47,11 @@ export async function watchAnswers(sessions: Set<Session>, ownFrame: string) {
     get areDue() {
       return awaited.size > 0 || Date.now() - lastCame < SHOWN
     },
-    end,
+    async end(patience?: () => Promise<unknown>) {
+      isOver = true
+      if (awaited.size) await patience?.()
+      for (const question of awaited.values()) news.add(question)
+      stop()
+    },
   }
 }

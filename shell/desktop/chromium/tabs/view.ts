@@ -238,7 +238,8 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
   watchSending = async (typed: string[]) =>
     watchSending(await this.inner.answering(), { frameId: this.#targetId, typed })
 
-  watchAnswers = async () => watchAnswers(await this.inner.answering(), this.#targetId)
+  readonly #news = new Set<string>()
+  watchAnswers = async () => watchAnswers(await this.inner.answering(), this.#targetId, this.#news)
 
   giveAskedFile = (file: string | PageFile) => this.askedFile.give(file)
 
