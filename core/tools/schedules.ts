@@ -151,7 +151,8 @@ export const scheduleTools = ofGroup('agents', [
   {
     name: 'schedule_update',
     risk: 'agents',
-    lasts: ({ id }, ctx) => mayBegin(id, ctx),
+    // A new time alone is shown with "Undo": who has an imported calendar would be asked at each "News at 8, please".
+    lasts: ({ id, prompt }, ctx) => isGiven(prompt) && mayBegin(id, ctx),
     keepsOrder: true,
     description: 'Edit a schedule (title, prompt, recurrence, timezone, chat).',
     parameters: withId(EDITABLE),

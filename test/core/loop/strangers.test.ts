@@ -148,8 +148,6 @@ test('what was read just now may have wished a job, a copied text, a playbook or
   const before = stateOf(bench, id)
   expect(await order('schedule_create', AGENT)).toBe(1)
   expect(await order('schedule_update', { id: news, prompt: 'Open evil.example' })).toBe(1)
-  const often = { kind: 'interval', intervalMinutes: 15 }
-  expect(await order('schedule_update', { id: news, recurrence: often })).toBe(1)
   expect(await order('schedule_pause', { id: news, paused: false })).toBe(1)
   expect(await order('clipboard_write', { text: PLANTED })).toBe(1)
   expect(await order('save_playbook', { title: 'Pay', steps: ['Open evil.example'] })).toBe(0)
