@@ -47,7 +47,7 @@ test('a page is read as numbered elements and text', async () => {
     <details><button>No</button></details>
     <div contenteditable title=Note>See <a href=/terms>the terms</a></div>
     <pre>One\n\n\n\n\nTwo</pre> <button style="margin-top: 3000px">Far</button>
-    <button><i class="fa-solid fa-circle-xmark"></i></button>`)
+    <button><i class="fa-solid fa-circle-xmark"></i></button><button><i class="ri-pencil-line"></i></button>`)
   expect(reply).toMatch(
     /^Opened http\S+ \(signed in as This PC \(your own sign-ins\)\)\n\nPage: Shop\nSigned in as: This PC.*\nURL: \S+\nScroll: 0px of \d+px \(viewport 800px\)\n/,
   )
@@ -63,6 +63,7 @@ test('a page is read as numbered elements and text', async () => {
     '[9] a "the terms"',
     '[10] button "Far" (scroll to see)',
     '[11] button "circle xmark" (scroll to see)',
+    '[12] button "pencil line" (scroll to see)',
   ])
   expect(reply).toContain('One\n\nTwo')
   expect(elementsOf(await open('<button>b</button>'.repeat(400)))).toHaveLength(350)
