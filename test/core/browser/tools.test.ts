@@ -182,7 +182,8 @@ test('scrolling, waiting, scripts and pictures', async () => {
     '(no result)',
   )
   expect(await use('wait', { text: 'Late', seconds: 60 })).toMatch(/^"Late" appeared\./)
-  expect(await use('eval', { code: '({ a: [1] })' })).toBe('{\n "a": [\n  1\n ]\n}')
+  for (const code of ['const a = [1]; ({ a })', 'const a = [1]; ({ a })'])
+    expect(await use('eval', { code })).toBe('{\n "a": [\n  1\n ]\n}')
   await expect(use('eval', { code: 'nothing()' })).rejects.toThrow(/^ReferenceError: nothing is not defined$/)
 
   await open('<h1>Still</h1>')
