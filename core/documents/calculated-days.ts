@@ -1,11 +1,13 @@
 /** Days and times that formulas give in a workbook made here: without a format they would be numbers such as 46,384.00. */
-import type { Cell } from '../../common/documents.ts'
+import type { Cell, DocumentSheet } from '../../common/documents.ts'
 import { asText } from '../../common/text.ts'
 import { unitOf as currencyIn } from '../../common/written/numbers.ts'
 import { withoutTexts } from './formulas/areas.ts'
+import { asWorkbook } from './formulas/known-results.ts'
 import { currencyOf } from './given-formats.ts'
 import { headerRow } from './header-row.ts'
 import { parseRef } from './model.ts'
+import { readersOf } from './patch/stale-results.ts'
 import { isDateFormat } from './shown-number.ts'
 
 type IsDay = (reference: string) => boolean
@@ -18,9 +20,30 @@ const GIVES_DAY = /^(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY)$/i
 /** These give one of several, or what they are given first. */
 const GIVES_FIRST = /^(?:MIN|MAX|IFERROR)$/i
 
+/** `=TEXT(A2,"dddd")`, or the same where a day stands and nothing elsewhere. */
+const DAY_NAME = /^=(IF\([^()]+,"",)?TEXT\(([^()",]+(?:\(\))?),"(d{3,4}|mmmm)"\)(\)?)$/i
+
+/**
+ * The name of a day as the day itself in that format, unless a formula reads it: in a text, the letters for days are others in
+ * each country, and a German program shows "dddd".
+ */
+export function showDayNames(sheets: DocumentSheet[]): void {
+  const named = sheets.flatMap(({ rows }, sheet) =>
+    rows.flatMap((cells, row) =>
+      cells.flatMap((cell, col) => {
+        const [, start = '', day = '', numFmt = '', end = ''] = DAY_NAME.exec(cell.f ?? '') ?? []
+        return day && !start === !end ? { cell, sheet, row, col, f: `=${start}${day}${end}`, numFmt } : []
+      }),
+    ),
+  )
+  if (readersOf(asWorkbook(sheets), named).length) return
+  for (const { cell, f, numFmt } of named)
+    Object.assign(cell, { f, numFmt: numFmt.toLowerCase(), fmt: 'date' })
+}
+
 export function showDays(rows: Cell[][]): void {
   const cells = rows.flat()
-  const usual = cells.find(({ fmt, numFmt }) => fmt && numFmt)?.numFmt
+  const usual = cells.find(({ fmt, numFmt = '' }) => fmt && /y/i.test(numFmt))?.numFmt
   const isDay = (reference: string) => {
     const { row, col } = parseRef(reference)
     return rows[row]?.[col]?.fmt === 'date'

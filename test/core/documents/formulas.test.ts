@@ -198,6 +198,25 @@ test('days are days in a new workbook, and so is what is calculated from them', 
   expect(sheets[0].rows[2].map(({ v, fmt }) => fmt ?? v)).toEqual(['2026-02-31', '', 'date', 'date', 7])
 })
 
+test('the name of a day is one in each country, unless a formula reads it as a text', () => {
+  const looks = (...more: string[]) => {
+    const rows = [
+      ['Date', 'Day', 'Next'],
+      ['2027-02-02', '=TEXT(A2,"dddd")', '=A2+7'],
+      ['', '=IF(A3="","",TEXT(A3,"ddd"))', ...more],
+    ]
+    const { sheets } = validateSpec('xlsx', { sheets: [{ rows }] }, 'Rota')
+    finishSheets(sheets)
+    return sheets[0].rows.slice(1).flatMap((cells) => cells.slice(1).map(({ f, numFmt }) => [f, numFmt]))
+  }
+  expect(looks()).toEqual([
+    ['=A2', 'dddd'],
+    ['=A2+7', undefined],
+    ['=IF(A3="","",A3)', 'ddd'],
+  ])
+  expect(looks('=COUNTIF(B2:B3,"Tuesday")')[0]).toEqual(['=TEXT(A2,"dddd")', undefined])
+})
+
 test('hours that are worked out from times are times, and so is their total', () => {
   const rows = [
     ['Day', 'From', 'To', 'Break', 'Worked', 'Hours', 'Night', 'Pay', 'Late'],
