@@ -74,3 +74,23 @@ export const headerRow = (rows: Cell[][]): number => headerAt(rows.map(fieldsOf)
 
 /** A row as texts. What a formula gives is a number to whoever reads the sheet. */
 export const fieldsOf = (cells: Cell[]): Fields => cells.map(({ v, f }) => (f ? '0' : String(v)))
+
+/** Of fewer names a fact such as "Customer: Brandt" may be one. */
+const LEAST_NAMES = 3
+
+/**
+ * The tables that stand below each other in a sheet made here, each with names of its own: the row where it begins, with its
+ * title, and that of the names.
+ */
+export function tablesBelow(rows: Cell[][]): { start: number; header: number }[] {
+  const isFilled = (cell?: Cell) => !!cell && (!!cell.f || cell.v !== '')
+  const filledIn = (row: number) => rows[row]?.filter(isFilled).length ?? 0
+  const isNames = (row: number) =>
+    filledIn(row) >= LEAST_NAMES &&
+    rows[row].every(({ v, f }) => !f && typeof v === 'string') &&
+    !!rows[row + 1]?.some(({ v, f }, col) => isFilled(rows[row][col]) && (f || typeof v === 'number'))
+  const first = headerRow(rows)
+  const starts = [...rows.keys()].filter((row) => row > first && filledIn(row) && !filledIn(row - 1))
+  const others = starts.map((start) => ({ start, header: filledIn(start) === 1 ? start + 1 : start }))
+  return [{ start: 0, header: first }, ...others.filter(({ header }) => isNames(header))]
+}

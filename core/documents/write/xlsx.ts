@@ -10,7 +10,7 @@ import { breather } from '../../system/breather.ts'
 import { soundFormula } from '../formulas/formula-grammar.ts'
 import { writtenFormula } from '../formulas/formulas.ts'
 import { isSpilling } from '../formulas/later-functions.ts'
-import { headerRow } from '../header-row.ts'
+import { tablesBelow } from '../header-row.ts'
 import { freeSheetName } from '../model.ts'
 import { widthOf } from '../outline.ts'
 import { isFilled } from '../rows/sheet-lists.ts'
@@ -122,13 +122,17 @@ function workbook(names: string[]): string {
 
 async function worksheet(sheet: DocumentSheet, writing: Writing): Promise<string> {
   const { rows } = sheet
-  const header = headerRow(rows)
+  const tables = tablesBelow(rows)
+  const [{ header }, ...others] = tables
   const columns = Array.from({ length: widthOf(rows) }, (_, col) => col)
   // Behind a blank corner even a text alone names its column.
   const hasCorner = !isFilled(rows[header]?.[0]) && isFilled(rows[header + 1]?.[0])
   const lastTitle = hasCorner ? header - 1 : header
   const isTitle = (row: number) =>
-    row <= lastTitle && columns.length > 1 && isAlone(rows[row]) && !rows[row - 1]?.some(isFilled)
+    (row <= lastTitle || others.some(({ start, header }) => row === start && row < header)) &&
+    columns.length > 1 &&
+    isAlone(rows[row]) &&
+    !rows[row - 1]?.some(isFilled)
   const lastEntry = rows.findLastIndex((cells) => cells.some(isFilled) && !isAlone(cells))
   const isAround = (row: number) => row < header || (lastEntry > header && row > lastEntry)
   const looks: Style[][] = []
@@ -142,7 +146,9 @@ async function worksheet(sheet: DocumentSheet, writing: Writing): Promise<string
       typeof v === 'string' &&
       !isFilled(rows[row][col + 1]) &&
       (isTitle(row) || (isAround(row) && !v.includes('\n') && lettersIn(v) <= UPRIGHT_PAGE))
-    const own = looksOf(cells, header)
+    const own = tables.flatMap(({ start, header }, i) =>
+      looksOf(cells.slice(start, tables[i + 1]?.start), header - start),
+    )
     // Left of the first column there is no room for it.
     const isCut = (look: Style) => look === 'wrapped' || (look === 'plainAtEnd' && col === 0)
     looks.push(own.map((look, row) => (isCut(look) && runsOver(cells[row], row) ? 'plain' : look)))

@@ -83,6 +83,31 @@ test('below a title, the row that names the columns is the header', async () => 
   expect(styles).toEqual(['A1 11', 'A2 0', 'B2 0', 'C2 4', 'A3 1', 'B3 7', 'C3 7', 'A4 0', 'B4 10', 'C4 2'])
 })
 
+test('a second table of a sheet has its own title and names, too, and facts below a table have none', async () => {
+  const rows = [
+    ['Item', 'Count', 'Price'],
+    ['Board', 28, 62.5],
+    [],
+    ['Work'],
+    ['Who', 'Hours', 'Rate'],
+    ['Ann', 24, 52],
+    [],
+    ['Customer', 'Brandt'],
+    ['Floor', 2],
+  ]
+  const { part } = await write('xlsx', { sheets: [{ rows }] })
+  const styles = new Map(
+    Array.from(part('xl/worksheets/sheet1.xml').matchAll(/<c r="(\w+)" s="(\d+)"/g), ([, cell, look]) => [
+      cell,
+      look,
+    ]),
+  )
+  expect(['A5', 'B5', 'C5'].map((cell) => styles.get(cell))).toEqual(
+    ['A1', 'B1', 'C1'].map((cell) => styles.get(cell)),
+  )
+  expect([styles.get('A4'), styles.get('A8')]).toEqual(['11', '0'])
+})
+
 test('numbers read like what they are: amounts alike in their column, and no count or year as money', async () => {
   const formatsOf = async (rows: unknown[][]) => {
     const { part, bytes } = await write('xlsx', { sheets: [{ rows }] })
