@@ -72,7 +72,12 @@ export class Undos {
       this.#open(undo, false)
       throw new StatusError(409, 'It was changed since, and stays as it is.')
     }
-    await undo.run()
+    try {
+      await undo.run()
+    } catch (error) {
+      if (error instanceof StatusError && error.status === 409) this.#open(undo, false)
+      throw error
+    }
     this.#end(undo)
     this.#noteInChat(undo)
   }

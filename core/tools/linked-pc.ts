@@ -1,3 +1,4 @@
+import { StatusError } from '../../common/errors.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { isOwnIn } from '../../common/owners.ts'
 import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
@@ -13,6 +14,7 @@ import {
 } from '../web-link/linked-pcs.ts'
 import { fields, text } from './arguments.ts'
 import { attachedId, messageNamed, nameInChat } from './attached-file.ts'
+import { clipboardReadTool, clipboardWriteTool, toldCopied } from './pc/desktop.ts'
 import { readMessage, readUpload, uploadNamed } from './pc/read-file.ts'
 import { searchIn, searchInMessage } from './pc/search-in-file.ts'
 import { shellTool } from './pc/shell.ts'
@@ -43,7 +45,7 @@ function linkedCopy(tool: ToolDefinition): ToolDefinition {
     category: 'pc',
     risk,
     keepsOrder,
-    // The way back stays on that PC.
+    // What was copied there before is lost.
     lasts: lasts && (() => true),
     remote: true,
     remotePc: true,
@@ -125,6 +127,36 @@ async function ownUpload(given: string, ctx: ToolContext): Promise<FileMeta | un
   return upload.private && !app.store.leavesNoTrace(chatId) ? undefined : upload
 }
 
+/**
+ * Whoever has allowed everything for 30 days is not asked, but sees what lies there to be pasted. It goes again unless
+ * they have copied something else.
+ */
+function showsCopied(tool: ToolDefinition): ToolDefinition {
+  if (tool.name !== 'clipboard_write') return tool
+  return {
+    ...tool,
+    async run({ pc, ...args }, ctx) {
+      const text = asText(args.text)
+      const result = await callLinkedPc(clipboardWriteTool, { pc, ...args }, ctx)
+      return {
+        ...result,
+        undo: {
+          changed: `${toldCopied(text)} on your PC`,
+          left: () => text,
+          isOutside: true,
+          async run() {
+            const later = { ...ctx, signal: new AbortController().signal }
+            const copied = await callLinkedPc(clipboardReadTool, { pc }, later)
+            if (!copied.text.trimEnd().endsWith(`\n${text.trimEnd()}`))
+              throw new StatusError(409, 'Something else was copied since, and stays.')
+            await callLinkedPc(clipboardWriteTool, { pc, text: '' }, later)
+          },
+        },
+      }
+    },
+  }
+}
+
 const listPcsTool: ToolDefinition = {
   name: 'list_pcs',
   category: 'pc',
@@ -144,6 +176,7 @@ export const linkPcTools: ToolDefinition[] = [
     .filter(({ name }) => LINK_TOOL_NAMES.includes(name))
     .map(linkedCopy)
     .map(alsoForUploads)
-    .map(neverForUploads),
+    .map(neverForUploads)
+    .map(showsCopied),
   listPcsTool,
 ]

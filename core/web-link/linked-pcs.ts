@@ -32,10 +32,11 @@ type Reply = Record<string, unknown>
 type Caller = Pick<ToolContext, 'app' | 'owner' | 'signal'> & Partial<Pick<ToolContext, 'chatId'>>
 
 /** The PC's own limit ends the call first, so that its words come back. */
-export const linkedTimeLimit = ({ timeoutMs = TIME_LIMIT }: ToolDefinition) => timeoutMs + NETWORK_MARGIN_MS
+export const linkedTimeLimit = ({ timeoutMs = TIME_LIMIT }: Pick<ToolDefinition, 'timeoutMs'>) =>
+  timeoutMs + NETWORK_MARGIN_MS
 
 export async function callLinkedPc(
-  tool: ToolDefinition,
+  tool: Pick<ToolDefinition, 'name' | 'timeoutMs'>,
   { pc: named, ...args }: ToolArgs,
   ctx: ToolContext,
 ): Promise<ToolResult> {
