@@ -35,13 +35,13 @@ async function reconcile(contest: Contest): Promise<FinalAnswer> {
   const request = { user: finalPrompt(run), withFiles: true, temperature: RECONCILE_TEMP }
   const champions = championsOf(run).map(championText)
   const isShort = (text: string) => text.trim().length <= TOO_SHORT
-  const isRefusal = (text: string) => isExcuse(text, run.goal)
+  const readsAsExcuse = (text: string) => isExcuse(text, run.goal)
   const holdsOne = (text: string) => champions.some((one) => comparable(text).includes(comparable(one)))
   const isMeant = formOrSecond((text) => isReport(text) || holdsOne(text))
   // Held to the champions' own measure: where one of them is short, or reads like an excuse, so may the last word.
   const isUsable = ({ content, shortfall }: Reply) => {
     if (shortfall || !content.trim()) return false
-    if (isRefusal(content) && !champions.some(isRefusal)) return false
+    if (readsAsExcuse(content) && !champions.some(readsAsExcuse)) return false
     return isMeant(content) && (!isShort(content) || champions.some(isShort))
   }
   const reply = await callModel(contest, request, isUsable)
