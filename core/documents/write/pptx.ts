@@ -3,7 +3,7 @@ import { isTableRow } from '../../../common/markdown.ts'
 import { frontParts, INK, packOffice } from './package.ts'
 import { masterAndLayout, PRESENTATION, slideList, slideParts } from './presentation.ts'
 import { fittingSize, type Shape, textParagraph } from './shapes.ts'
-import { slideTable } from './slide-table.ts'
+import { slideTable, tableHeight } from './slide-table.ts'
 import { themePart } from './theme.ts'
 import { tablesApart } from './word-table.ts'
 
@@ -26,6 +26,8 @@ const BODY: Shape = {
   box: { ...COLUMN, y: 1_600_200, height: 4_525_963 },
   paragraphs: [],
 }
+/** The text below a table that has one above it, too. */
+const BELOW: Shape = { ...BODY, id: 5, name: 'Text 5', placeholder: undefined }
 const BAND: Shape = {
   id: 4,
   name: 'Band',
@@ -38,9 +40,11 @@ const LONE_TITLE: Shape = { ...TITLE, box: { ...COLUMN, y: 1_600_200, height: 3_
 const LONE_TITLE_SIZES = [44, 36, 28, 20, 14]
 const TITLE_SIZES = [32, 28, 24, 20, 16, 12]
 const BULLET_SIZES = [24, 22, 20, 18, 16, 14, 12, 10]
-/** Of the slide's room, what a line of text takes above a table, and all of them together. */
+/** Of the slide's room, what a line of text takes beside a table, and all of them together. */
 const LINE_SHARE = 0.13
-const MOST_ABOVE = 0.5
+const MOST_BESIDE = 0.5
+/** Between a table and the text below it. */
+const GAP = 91_440
 
 const THEME = themePart('Office Theme', {
   dark: INK.heading,
@@ -79,16 +83,31 @@ function shapesOf({ title, bullets }: DocumentSlide): Shape[] {
     typeof part === 'string' ? part : part.rows.map((row) => row.filter(Boolean).join(' · '))
   if (!table || another)
     return [heading, filled(BODY, another ? parts.flatMap(asLines) : bullets, BULLET_SIZES)]
-  const above = texts.length && Math.round(BODY.box.height * Math.min(texts.length * LINE_SHARE, MOST_ABOVE))
-  const box = { ...BODY.box, y: BODY.box.y + above, height: BODY.box.height - above }
+  const before = parts.indexOf(table)
+  const [above, below] = [texts.slice(0, before), texts.slice(before)]
+  const most = above.length && below.length ? MOST_BESIDE / 2 : MOST_BESIDE
+  const [top, bottom] = [above, below].map(({ length }) =>
+    Math.round(BODY.box.height * Math.min(length * LINE_SHARE, most)),
+  )
+  const box = { ...BODY.box, y: BODY.box.y + top, height: BODY.box.height - top - bottom }
+  const end = box.y + Math.min(tableHeight(table, box) + GAP, box.height)
   return [
     heading,
-    ...(above ? [filled({ ...BODY, box: { ...BODY.box, height: above } }, texts, BULLET_SIZES)] : []),
+    ...(top ? [filled({ ...BODY, box: { ...BODY.box, height: top } }, above, BULLET_SIZES)] : []),
     { id: 4, name: 'Table', box, xml: slideTable(4, table, box) },
+    ...(bottom
+      ? [filled({ ...(top ? BELOW : BODY), box: { ...box, y: end, height: bottom } }, below, BULLET_SIZES)]
+      : []),
   ]
 }
 
 function filled(shape: Shape, texts: string[], sizes: number[]): Shape {
-  const look = { size: fittingSize(texts, shape.box, sizes), bullet: shape.placeholder === 'body' }
+  const { placeholder } = shape
+  const look = {
+    size: fittingSize(texts, shape.box, sizes),
+    bullet: placeholder !== 'title',
+    // Any other takes its colour from the master.
+    ...(!placeholder && { color: INK.text }),
+  }
   return { ...shape, paragraphs: texts.map((text) => textParagraph(text, look)) }
 }

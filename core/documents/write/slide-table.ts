@@ -25,13 +25,8 @@ export const THEME_LOOKS: Partial<typeof OWN_LOOKS> = {
     '<a:tblPr firstRow="1" bandRow="1"><a:tableStyleId>{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}</a:tableStyleId></a:tblPr>',
 }
 
-export function slideTable(
-  id: number,
-  table: Table,
-  box: Box,
-  looks: Partial<typeof OWN_LOOKS> = OWN_LOOKS,
-): string {
-  const { settings, color, head = '', body = '' } = looks
+/** As large as there is room for. Its rows grow with their texts. */
+function layoutOf(table: Table, box: Box) {
   const { rows, hasNames, columns } = tableColumns(table)
   const shares = shareWidth(columns).widths
   const widths = shares.map((share) => Math.round((share * box.width) / sum(shares)))
@@ -40,7 +35,19 @@ export function slideTable(
       Math.max(size * ROW_HEIGHT, ...columns.map(({ cells }, i) => heightOf([cells[row]], widths[i], size))),
     )
   const size = SIZES.find((size) => sum(heights(size)) <= box.height) ?? SIZES[SIZES.length - 1]
+  return { rows, hasNames, columns, widths, size, height: sum(heights(size)) }
+}
 
+export const tableHeight = (table: Table, box: Box): number => layoutOf(table, box).height
+
+export function slideTable(
+  id: number,
+  table: Table,
+  box: Box,
+  looks: Partial<typeof OWN_LOOKS> = OWN_LOOKS,
+): string {
+  const { settings, color, head = '', body = '' } = looks
+  const { rows, hasNames, columns, widths, size } = layoutOf(table, box)
   const written = rows.map((_, row) => {
     const isName = hasNames && !row
     const cells = columns.map(({ cells, side }) => {

@@ -277,7 +277,10 @@ test('a Word document is valid whatever it holds, and reads back', async () => {
   // Without any heading it has its title, too, unless it is a letter.
   for (const [text, hasTitle] of [
     ['Anna Bell\nHarbour 3\n\nDear Ann,\n\nThank you for the flowers.\n\nKind regards,\nBo', false],
+    ['Anna Bell\nHarbour 3\n2 May\n\nDear Ms Hill:\n\nThank you for the flowers.\n\nSincerely,\nAnna', false],
+    ['السيدة ليلى،\n\nيسرنا دعوتكم.', false],
     ['Roses are red,\nviolets are blue.', true],
+    ['Anna Bell\nBo Hill\n2 May\n\nwho agree:\n\nAnna lends Bo her car.\n\n____\nAnna Bell', true],
     ['To Ann Bell\n\n| Item | Amount |\n|---|---|\n| Chair | 149.00 |', true],
   ] as const) {
     const { part } = await write('docx', { sections: [{ paragraphs: [text] }] })
@@ -544,6 +547,8 @@ test('a list with numbers or boxes and a table look so on a slide', async () => 
     { title: 'Costs', bullets: ['A month:', ...rows] },
     { title: 'Once more', bullets: [rows.join('\n')] },
     { title: 'Twice', bullets: [rows.join('\n'), 'and', rows.join('\n')] },
+    { title: 'Below', bullets: [...rows, 'Source: Ann'] },
+    { title: 'Around', bullets: ['A month:', ...rows, 'Source: Ann'] },
   ]
   const { bytes, part } = await write('pptx', { slides })
   expect(await faultsOf(bytes, 'pptx')).toEqual([])
@@ -556,6 +561,14 @@ test('a list with numbers or boxes and a table look so on a slide', async () => 
     expect(slide).not.toContain('|')
   }
   expect(part('ppt/slides/slide4.xml').match(/<a:t>(?:Rent · |and)/g)).toHaveLength(3)
+  // What follows the table stands below it.
+  for (const slide of [5, 6].map((number) => part(`ppt/slides/slide${number}.xml`))) {
+    const places = slide
+      .match(/(?<=<a:off x="457200" y=")\d+(?=".*?<a:t>(?:Item|Source)[ :<])/gs)!
+      .map(Number)
+    expect(places.at(-1)).toBeGreaterThan(places.at(-2)!)
+    expect(slide.indexOf('Source')).toBeGreaterThan(slide.indexOf('Rent'))
+  }
 })
 
 test('points within a point are such on a slide, in whichever form a model gives them', async () => {
