@@ -5,8 +5,12 @@ import { HEADING_MARK, isNumbered, isShortLine } from '../edits/headings.ts'
 import { blocksOf } from '../model.ts'
 import { saysAll } from '../titles.ts'
 
-/** "Dear Ms Smith," stands alone in a letter, and "Kind regards," mostly, too. */
-const SALUTATION = /(?:^|\n\s*\n)[^\n]{2,60}, *(?:\n\s*\n|$)/
+/** "Dear Ms Smith," stands alone in a letter, and "Kind regards," mostly, too. Arabic and Chinese have commas of their own. */
+const SALUTATION = /(?:^|\n\s*\n)[^\n]{2,60}[,،，] *(?:\n\s*\n|$)/
+const GREETING = /^.{2,60}[,،，]$/
+/** "Dear Ms Smith:", if it ends with "Sincerely," and a name. */
+const FORMAL_GREETING = /^.{2,60}[:：]$/
+const LINES_AT_END = 5
 /** Names, streets and a day stand above it. */
 const LEAST_ABOVE = 3
 /** "Introduction" is the first chapter of an "Introduction to bees". Below a title stand names, a day or an address. */
@@ -62,9 +66,12 @@ interface Titled {
 
 /** With headings it is a letter if it begins with addresses and the like, then greets, and then says something. */
 function isLetter(sections: DocumentSection[], text: string): boolean {
-  if (!sections.some(({ heading }) => heading)) return SALUTATION.test(text)
-  const lines = text.split(/\s*\n\s*/)
+  const hasHeadings = sections.some(({ heading }) => heading)
+  if (!hasHeadings && SALUTATION.test(text)) return true
+  const lines = text.trim().split(/\s*\n\s*/)
   const first = lines.findIndex((line) => !isShortLine(line))
   const [greeting, next = ''] = lines.slice(Math.max(first, 0))
-  return !sections[0].heading && first >= LEAST_ABOVE && /^.{2,60},$/.test(greeting) && !isShortLine(next)
+  const isFormal = !hasHeadings && lines.slice(-LINES_AT_END).some((line) => GREETING.test(line))
+  const greets = GREETING.test(greeting) || (isFormal && FORMAL_GREETING.test(greeting))
+  return !sections[0].heading && first >= LEAST_ABOVE && greets && !isShortLine(next)
 }
