@@ -227,5 +227,6 @@ async function isShown(tab: BrowserTab, text: string): Promise<boolean> {
   return found.includes(true)
 }
 
+/** In a block, so that a later script may use the same names again. */
 export const evaluate = async (tab: BrowserTab, code: string) =>
-  tab.secrets.hideIn(await tab.inPage((view) => view.run(code)))
+  tab.secrets.hideIn(await tab.inPage((view) => view.run(`{\n${code}\n}`)))

@@ -211,8 +211,6 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
       expression,
       returnByValue: true,
       userGesture: true,
-      // A later script may use the same names again.
-      replMode: true,
     })
     return value === undefined ? unserializableValue : value
   }
