@@ -40,6 +40,8 @@ interface Place {
   isOutside: boolean
   /** It hears no click. */
   isDisabled: boolean
+  /** The element comes there only once the mouse does. */
+  appears: boolean
   /** What would get the click instead. */
   under: string
   /** Another field has the keyboard, where somebody writes. */
@@ -146,6 +148,11 @@ export async function clickElement(tab: BrowserTab, ref: number, options: ClickO
     await takeTurn(tab, options)
     if (tries === 1 || tries === 2) await putAwayList(tab, numbered(tab, ref, options), tries === 2)
     place = await restingPlace(tab, ref, options)
+    if (place.appears) {
+      await send(tab, { type: 'move', x: place.x, y: place.y })
+      place = await restingPlace(tab, ref, options)
+    }
+    if (place.appears) throw gone(ref)
   } while (tab.takeover || ((place.under || isDeaf()) && ++tries < HINDERED.tries))
   if (isDeaf()) throw new Error(`Nothing was clicked: [${ref}] is disabled. ${DISABLED}`)
   if (place.under) tellCover(tab, ref, place.under)

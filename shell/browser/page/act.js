@@ -52,11 +52,13 @@ export function pointAt({ reading, index, scrolls }) {
   const isOutside = isOff || (!scrolls && page.isCutOff(shown, new DOMRect(point.x, point.y)))
   const isDisabled = element.matches(':disabled')
   const writing = page.focused()
+  const appears = shown === page.appearing.get(element)
   return {
     ...point,
     isOutside,
     isDisabled,
-    under: isOutside ? '' : page.coverOf(element, point),
+    appears,
+    under: isOutside || appears ? '' : page.coverOf(element, point),
     leavesText: !!writing && writing !== element && page.takesText(writing),
   }
 }

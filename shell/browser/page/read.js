@@ -113,12 +113,35 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     // A button that only changes its look under the mouse stays hidden with its dialog.
     if (!row || !part?.matches(appearing)) return false
     // Headings show a link to themselves there.
-    if (element.matches('a[href^="#"]')) return false
-    // A menu opens beside what it belongs to.
-    const [inner, outer] = [element, row].map((one) => one.getBoundingClientRect())
-    const [x, y] = [(inner.left + inner.right) / 2, (inner.top + inner.bottom) / 2]
-    return inner.width > 2 && x > outer.left && x < outer.right && y > outer.top && y < outer.bottom
+    return !element.matches('a[href^="#"]') && liesIn(row.getBoundingClientRect(), element)
   }
+  /** A menu opens beside what it belongs to. */
+  function liesIn(outer, element) {
+    const { left, right, top, bottom, width } = element.getBoundingClientRect()
+    const [x, y] = [(left + right) / 2, (top + bottom) / 2]
+    return width > 2 && x > outer.left && x < outer.right && y > outer.top && y < outer.bottom
+  }
+  /** Others are not there at all before, and so must be for a moment. No page hears of that. */
+  function findAppearing() {
+    const rules = underMouse.filter(({ style }) => style.display && style.display !== 'none')
+    const parts = [...document.querySelectorAll(`:is(${rules.map(({ selector }) => selector)})`)]
+    const found = parts
+      .filter((part) => getComputedStyle(part).display === 'none' && around(part)?.checkVisibility())
+      .flatMap((part) => {
+        const row = around(part)
+        const controls = [part, ...part.querySelectorAll('*')].filter((one) => one.matches(CONTROLS))
+        return controls.map((control) => ({ control, row, place: row.getBoundingClientRect() }))
+      })
+    if (!found.length) return
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync(
+      rules.map(({ selector, style }) => `${selector} { display: ${style.display} !important }`).join(''),
+    )
+    document.adoptedStyleSheets.push(sheet)
+    for (const { control, row, place } of found) if (liesIn(place, control)) page.appearing.set(control, row)
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter((other) => other !== sheet)
+  }
+  findAppearing()
 
   /** Many a control is one only by its script, and by the hand that the mouse becomes there. */
   const hasHand = (element) =>

@@ -72,8 +72,12 @@ export function pageWorld() {
   const isHidden = ({ parentElement: outer }) =>
     !!outer && !isSeen(outer) && getComputedStyle(outer).overflow !== 'visible'
 
+  /** What is not there until the mouse is, and the part of the page that it appears in. */
+  const appearing = new WeakMap()
+
   /** The element that a person would see and click: many a box to tick is drawn by its label alone. */
   function shownBy(element) {
+    if (appearing.has(element) && !element.getClientRects().length) return appearing.get(element)
     if (element.matches(TICK)) {
       // In a row of buttons that is made of them, only their labels hear the mouse, and not each of several does.
       const takesMouse = (one) => isSeen(one) && getComputedStyle(one).pointerEvents !== 'none'
@@ -261,6 +265,7 @@ export function pageWorld() {
     TICK,
     CONTROLS,
     filled,
+    appearing,
     isSecret,
     elementsIn,
     shownBy,

@@ -349,6 +349,22 @@ test('a field of a dialog that lies over a table waits for no Enter', async () =
   expect(await use('type', { ref: 2, text: 'All' })).toMatch(/^Typed 3 characters into \[2\]\.\n/)
 })
 
+test('a button that is there only under the mouse can be clicked, and the entries of a menu wait for theirs', async () => {
+  const row = (name: string) =>
+    `<li>${name}<button aria-label=Delete onclick="document.title = 'No ${name}'">×</button>`
+  const page =
+    await open(`<style>li { position: relative; width: 200px } li button { position: absolute; right: 0 }
+    li :is(button, ul), nav ul { display: none } li:hover > button, nav:hover ul { display: inline }
+    nav { height: 20px }</style><nav><a href=/shop>Shop</a><ul><li><a href=/hats>Hats</a></ul></nav>
+    <ul>${row('Anna')}${row('Ben')}</ul>`)
+  expect(elementsOf(page)).toEqual([
+    '[1] a "Shop"',
+    '[2] button "Delete" of "Anna"',
+    '[3] button "Delete" of "Ben"',
+  ])
+  expect(await use('click', { ref: 3 })).toContain('Page: No Ben')
+})
+
 test('who types behind a dialog reads its name', async () => {
   await open(`<input title=Street><dialog>Use your location?<button>No</button></dialog><script>
     document.querySelector('dialog').showModal()</script>`)
