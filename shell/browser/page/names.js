@@ -88,7 +88,9 @@ export function pageNames() {
       const isText = node.nodeType === Node.TEXT_NODE
       // Backwards, what is in an element comes before it.
       const inner = isText ? node.parentElement : node
-      if (inner?.closest?.(end)) return
+      const other = inner?.closest?.(end)
+      // Many a drawn list is a button around its field.
+      if (other && !other.contains(element)) return
       if (!isText || !/[\p{L}\p{N}]/u.test(node.data)) continue
       range.selectNodeContents(node)
       const place = range.getBoundingClientRect()

@@ -365,6 +365,13 @@ test('a button that is there only under the mouse can be clicked, and the entrie
   expect(await use('click', { ref: 3 })).toContain('Page: No Ben')
 })
 
+test('a field in a drawn list is called by the words above it, and typing moves no page that shows it', async () => {
+  const page = await open(`<p style="height: 600px">Post</p><div>Tags</div>
+    <div role=button id=tag-input><input type=search id=ember115></div><p style="height: 3000px">`)
+  expect(elementsOf(page)[1]).toBe('[2] input:search "Tags"')
+  expect(await use('type', { ref: 2, text: 'News' })).toContain('Scroll: 0px')
+})
+
 test('who types behind a dialog reads its name', async () => {
   await open(`<input title=Street><dialog>Use your location?<button>No</button></dialog><script>
     document.querySelector('dialog').showModal()</script>`)
