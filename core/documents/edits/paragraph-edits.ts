@@ -214,7 +214,7 @@ export const patternOf = (words: string, flags = 'g') =>
   new RegExp(
     words
       .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-      .replace(/\s*\\\|\s*|\s+/g, (found) => (found.includes('|') ? BAR : String.raw`\s+`))
+      .replace(/[^\S\n]*\\\|[^\S\n]*|\s+/g, (found) => (found.includes('|') ? BAR : String.raw`\s+`))
       .replace(/['‘’]/g, "['‘’]")
       .replace(/["“”„]/g, '["“”„]'),
     flags,

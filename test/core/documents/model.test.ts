@@ -399,6 +399,8 @@ test('a new line of a table is a row of it, in whichever form a model wrote the 
       '\n| Rug | 80 |\n',
     )
     expect(() => change({ ...lamp, after: 'Ann' })).toThrow('no table stands there')
+    const whole = { op: 'replace_paragraph', find: table.join('\n'), text: table.slice(0, 3).join('\n') }
+    if (paragraphs.length === 1) expect(change(whole)).toBe(['To Ann', ...table.slice(0, 3)].join('\n'))
   }
 })
 
