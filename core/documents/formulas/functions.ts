@@ -233,8 +233,12 @@ export function single(term: Term): Value {
   return term.length === 1 ? term[0] : unknown()
 }
 
+/** A share that stands as a text still counts as one. */
+const SHARE = /^\d+(?:\.\d+)?%$/
+
 export function numberOf(term: Term): number {
   const value = single(term)
+  if (typeof value === 'string' && SHARE.test(value)) return precise(Number.parseFloat(value) / 100)
   const number = value === '' ? Number.NaN : Number(value ?? 0)
   return Number.isNaN(number) ? unknown() : number
 }

@@ -338,6 +338,7 @@ test.each([
   ['=SUM((D1:D3>100)*D1:D3)', UNKNOWN],
   ['=MOD(-7,3)+MOD(0.3,0.1)+FLOOR(0.3,0.1)+TIME(30,0,0)', 2.55],
   ['=SUMIF(E1:E3,"*i?",D1:D3)&COUNTIF(E1:E3,"<>h~*")&MATCH("H*h",E1:E3,0)', '20033'],
+  ['=B2*(1+"19%")', 952],
   ['=COUNTIF(F2:F5,TRUE)&SUMIF(F2:F5,FALSE,B2:B5)', '10.05'],
   ['=VLOOKUP(300,D:E,2)&MATCH(DATE(2026,2,1),A:A)', 'mid2'],
   // Each program finds another one where a list is in no order.
