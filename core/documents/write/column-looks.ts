@@ -26,9 +26,9 @@ const AMOUNT = new Intl.NumberFormat('en', { minimumFractionDigits: 2, maximumFr
 
 /**
  * The look of each cell of a column. `header` is the row that names the columns: what stands above it, such as a title or
- * a rate, belongs to no list.
+ * a rate, belongs to no list. `isFirst` says that the column names the rows.
  */
-export function looksOf(cells: ShownCell[], header: number): Style[] {
+export function looksOf(cells: ShownCell[], header: number, isFirst = false): Style[] {
   const entries = cells.slice(header + 1).filter(isFilled)
   const numbers = entries.filter((cell) => isNumber(cell) && !cell.isTotal)
   const typed = numbers.filter(({ f }) => !f)
@@ -42,7 +42,7 @@ export function looksOf(cells: ShownCell[], header: number): Style[] {
   const common = others.length ? undefined : money
   const areShares = numbers.length > 0 && numbers.every(isShare)
   const usual = common ?? numbersLook(alike, entries)
-  const areAtEnd = sidesOf(cells.slice(header + 1))
+  const areAtEnd = sidesOf(cells.slice(header + 1), isFirst)
   const isAtEnd = areAtEnd.find((side) => side !== undefined)
   return cells.map((cell, row) => {
     if (row === header) return isDate(cell) ? 'headerDate' : headerLook(cell, isAtEnd)
@@ -61,10 +61,10 @@ const headerLook = ({ v }: ShownCell, isAtEnd?: boolean): Style =>
 
 /**
  * Whether each text stands at the end, as numbers do. Those of one stretch stand on one side, as "Net" and "Total" right
- * below the price of an invoice; one without any number has that of the first. What adds up or counts the texts above is none
- * of them.
+ * below the price of an invoice; one without any number has that of the first, unless it names the rows of another table.
+ * What adds up or counts the texts above is none of them.
  */
-function sidesOf(cells: ShownCell[]): (boolean | undefined)[] {
+function sidesOf(cells: ShownCell[], isFirst: boolean): (boolean | undefined)[] {
   const sides: (boolean | undefined)[] = []
   let first: boolean | undefined
   while (sides.length < cells.length) {
@@ -73,7 +73,7 @@ function sidesOf(cells: ShownCell[]): (boolean | undefined)[] {
     const stretch = end < 0 ? rest : rest.slice(0, end)
     const areNumbers = stretch.filter(({ isTotal }) => !isTotal).map(({ v }) => typeof v !== 'string')
     const numbers = areNumbers.filter(Boolean).length
-    const isAtEnd = numbers ? areNumbers[0] || numbers * 2 >= areNumbers.length : !!first
+    const isAtEnd = numbers ? areNumbers[0] || numbers * 2 >= areNumbers.length : !!first && !isFirst
     if (stretch.length) first ??= isAtEnd
     sides.push(...stretch.map(() => isAtEnd), ...(end < 0 ? [] : [undefined]))
   }

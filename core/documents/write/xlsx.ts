@@ -147,7 +147,7 @@ async function worksheet(sheet: DocumentSheet, writing: Writing): Promise<string
       !isFilled(rows[row][col + 1]) &&
       (isTitle(row) || (isAround(row) && !v.includes('\n') && lettersIn(v) <= UPRIGHT_PAGE))
     const own = tables.flatMap(({ start, header }, i) =>
-      looksOf(cells.slice(start, tables[i + 1]?.start), header - start),
+      looksOf(cells.slice(start, tables[i + 1]?.start), header - start, col === 0),
     )
     // Left of the first column there is no room for it.
     const isCut = (look: Style) => look === 'wrapped' || (look === 'plainAtEnd' && col === 0)
