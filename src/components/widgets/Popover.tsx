@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react'
 import { moveAmongRows } from './arrow-keys.ts'
+import { worksByKey } from './typing.ts'
 
 interface PopoverProps {
   /** Opens and closes the popover. */
@@ -18,8 +19,8 @@ interface PopoverProps {
 }
 
 /**
- * A small surface at the button that opens it: a list of `row` buttons, or a few fields. It takes the
- * focus; the browser closes it on Escape and on a press elsewhere, and gives the focus back.
+ * A small surface at the button that opens it: a list of `row` buttons, or a few fields. Opened by mouse, it takes the
+ * focus. The browser closes it on Escape and on a press elsewhere, and gives the focus back.
  */
 export function Popover({ button, label, children }: PopoverProps) {
   const id = useId()
@@ -41,8 +42,8 @@ export function Popover({ button, label, children }: PopoverProps) {
         onBeforeToggle={({ newState }) => newState === 'open' && setOpen(false)}
         onToggle={({ newState, currentTarget }) => {
           setOpen(newState === 'open')
-          // Else Enter would send the message that one was writing before.
-          if (newState === 'open') currentTarget.focus()
+          // Else Enter would send the message that one was writing before. By key one goes on from the button.
+          if (newState === 'open' && !worksByKey()) currentTarget.focus()
         }}
       >
         {isOpen && children(() => surface.current?.hidePopover())}
