@@ -186,8 +186,13 @@ declare module '../common/app.ts' {
     webLink?: WebLink
     /** The organisations by id, each built at its first use and kept until the program ends. */
     webTenants?: Map<string, App>
-    /** The listener of web mode, while it runs. */
-    web?: { server: Server; port: number; requestedPort: number } | null
+    /** The listener of web mode, while it runs. It knows whether other members than this one have windows open. */
+    web?: {
+      server: Server
+      port: number
+      requestedPort: number
+      othersAreHere(but?: string | null): boolean
+    } | null
     /** Starts, stops or moves web mode as the setting `web` says. Fails when its port cannot be had. */
     syncWeb?(): Promise<void>
     /** For a quit: drops every connection, and lets nobody in again. */

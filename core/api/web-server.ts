@@ -78,7 +78,9 @@ async function startWeb(host: App, requestedPort: number, isClosed: () => boolea
   const server = http.createServer(LIMITS, (req, res) => void answer(host, visitors, req, res))
   await listen(server, requestedPort)
   const { port } = server.address() as AddressInfo
-  host.web = { server, port, requestedPort }
+  const othersAreHere = (but?: string | null) =>
+    visitors.entries().some(([user, visits]) => user !== but && visits.values().some(isMemberHere))
+  host.web = { server, port, requestedPort, othersAreHere }
   console.info(`Brennic AI web mode listening on ${HOST}:${port}`)
 }
 
@@ -98,6 +100,8 @@ function dropUnlisted(host: App): void {
 
 /** What one person does in one organisation and role. */
 interface Visit {
+  /** They belong to an organisation, and are not the host itself. */
+  isMember: boolean
   /** When the front end forwarded their last request, whatever they asked for. */
   heardAt: number
   streams: Set<ServerResponse>
@@ -110,6 +114,7 @@ type Visitors = Map<string, Map<string, Visit>>
 const RETURN = 15_000
 
 const isOver = ({ heardAt }: Visit) => Date.now() - heardAt > config.webStay.longest
+const isMemberHere = (visit: Visit) => visit.isMember && !isOver(visit)
 
 /**
  * Only the front end knows who has another role now, and a stream never asks it again. So when somebody comes as
@@ -117,7 +122,11 @@ const isOver = ({ heardAt }: Visit) => Date.now() - heardAt > config.webStay.lon
  */
 function visitOf(visitors: Visitors, { user, org, role }: Sender): Visit {
   const visits = visitors.getOrInsertComputed(user, () => new Map())
-  const visit = visits.getOrInsertComputed(`${org} ${role}`, () => ({ heardAt: 0, streams: new Set() }))
+  const visit = visits.getOrInsertComputed(`${org} ${role}`, () => ({
+    isMember: org !== '*',
+    heardAt: 0,
+    streams: new Set(),
+  }))
   if (isOver(visit)) {
     for (const other of visits.values()) {
       for (const stream of other.streams) stream.destroy()

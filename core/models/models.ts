@@ -91,9 +91,8 @@ export class Models {
     this.localLines.getOrInsertComputed(this.baseFor('local', ref), () => new LocalLine())
   headersFor = (provider: string, ref: ModelRef): Record<string, string> => headersFor(this, provider, ref)
   orKey = (): { key: string; shared: boolean } => orKey(this)
-  /** Every request to that model of the router waits here first, also an organisation's that uses the host's key. */
-  routerLine = (ref: ModelRef): RateLimit =>
-    lineOf((this.app.host ?? this.app).models.routerLines, this.orKey().key, ref)
+  /** Every request to that model of the router waits here first. */
+  routerLine = (ref: ModelRef): RateLimit => lineOf(this.app.host ?? this.app, this.orKey().key, ref)
   assertAllowed = (ref: ModelRef): Promise<void> => assertAllowed(this, ref)
 
   /** Streams one answer; a failure comes as a `ModelError`. */

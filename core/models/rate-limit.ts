@@ -1,3 +1,4 @@
+import type { App } from '../../common/app.ts'
 import { joinLine, type Waiter } from '../../common/limits.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import { MINUTE } from '../../common/time.ts'
@@ -6,18 +7,16 @@ import { isUrgent } from '../system/background.ts'
 /** So many requests to its free variants of models the router takes in a minute, until it names another number. */
 const FREE_REQUESTS = 20
 const LOOK_EVERY = 250
-/** Whoever has asked since then may well ask again. */
-const LATELY = 10 * MINUTE
 
 /** The router counts its free variants together, and also its own choice among them; any other model by itself. */
 const isFreeVariant = ({ id }: ModelRef) => /[:/]free$/.test(id)
 
-/** The line of a model on that key. */
-export function lineOf(lines: Map<string, RateLimit>, key: string, ref: ModelRef): RateLimit {
+/** The line of a model on that key, for the host and for all organisations that use it. */
+export function lineOf(host: App, key: string, ref: ModelRef): RateLimit {
   const isFree = isFreeVariant(ref)
-  return lines.getOrInsertComputed(
+  return host.models.routerLines.getOrInsertComputed(
     `${key} ${isFree ? '' : ref.id}`,
-    () => new RateLimit(isFree ? FREE_REQUESTS : undefined),
+    () => new RateLimit((owner) => !!host.web?.othersAreHere(owner), isFree ? FREE_REQUESTS : undefined),
   )
 }
 
@@ -29,8 +28,8 @@ interface Place {
 
 /**
  * A line before the router, which counts anew with each minute of the clock. Once it has refused a request, all wait for
- * the next minute, people first. Where others ask too, what somebody does not sit and wait for is spread over the minute,
- * so that they always find room.
+ * the next minute, people first. While members have windows open, what others do not sit and wait for is spread over the
+ * minute, so that whoever asks finds room.
  */
 export class RateLimit {
   /** How long the router counts before it begins anew. */
@@ -45,11 +44,12 @@ export class RateLimit {
   #isFull = false
   /** More wait than the router takes: nobody is sent only to be refused. */
   #isScarce = false
-  #askedAt = new Map<Place['owner'], number>()
   #line: Waiter<Place>[] = []
   #timer: NodeJS.Timeout | undefined
+  #othersAreHere: (owner: Place['owner']) => boolean
 
-  constructor(usual?: number) {
+  constructor(othersAreHere: (owner: Place['owner']) => boolean, usual?: number) {
+    this.#othersAreHere = othersAreHere
     this.#usual = this.#limit = usual
   }
 
@@ -92,7 +92,6 @@ export class RateLimit {
   #take(waiter: Waiter<Place>): boolean {
     if (!this.#hasRoom(waiter)) return false
     this.#taken++
-    if (waiter.isUrgent) this.#askedAt.set(waiter.owner, Date.now())
     waiter()
     return true
   }
@@ -100,13 +99,8 @@ export class RateLimit {
   #hasRoom({ owner, isUrgent }: Place): boolean {
     const limit = this.#limit ?? Infinity
     if (this.#isFull || (this.#isScarce && this.#taken >= limit)) return false
-    if (isUrgent || limit === Infinity || !this.#isShared(owner)) return true
+    if (isUrgent || limit === Infinity || !this.#othersAreHere(owner)) return true
     return this.#taken + Math.floor((this.#now.left / this.span) * limit) < limit
-  }
-
-  #isShared(owner: Place['owner']): boolean {
-    const since = Date.now() - LATELY
-    return this.#askedAt.entries().some(([other, at]) => other !== owner && at > since)
   }
 
   /** The minute by its number, which a clock that was set changes too, and the milliseconds that are left of it. */

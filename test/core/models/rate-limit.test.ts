@@ -11,8 +11,8 @@ beforeEach(() => {
 })
 
 /** A line, and who was let go, in order. */
-function line() {
-  const limit = new RateLimit(20)
+function line({ othersAreHere = false } = {}) {
+  const limit = new RateLimit(() => othersAreHere, 20)
   const gone: string[] = []
   const enter = async (name: string, owner?: string, signal?: AbortSignal) => {
     await limit.enter(owner, signal)
@@ -30,8 +30,8 @@ function line() {
   return { limit, gone, enter, ask, work, countOf }
 }
 
-test('where several ask, titles take the places that people leave over in each minute', async () => {
-  const { ask, work, countOf } = line()
+test('while others are here, titles take the places that people leave over in each minute', async () => {
+  const { ask, work, countOf } = line({ othersAreHere: true })
   await ask(13)
   await work('title', 13)
   expect([countOf('person'), countOf('title')]).toEqual([13, 0])
@@ -64,13 +64,8 @@ test('once the router has refused one, all wait for its next minute, people firs
   await vi.advanceTimersByTimeAsync(3 * MINUTE + 250)
   expect(countOf('agent')).toBe(12)
 
-  // The others were here just now, and find room.
-  await work('agent', 12, 'member 0')
-  await ask(14)
-  expect([countOf('person'), countOf('agent')]).toEqual([20, 12])
-  await vi.advanceTimersByTimeAsync(11 * MINUTE)
   await work('agent', 41, 'member 0')
-  expect(countOf('agent')).toBe(65)
+  expect(countOf('agent')).toBe(53)
 })
 
 test('a clock that is set back holds nobody up', async () => {

@@ -171,6 +171,8 @@ test('who has left hears nothing more in a window that is still open, and everyb
   const [ann, bob] = await Promise.all([front.enter(ANN), front.enter(BOB)])
   const { clients } = bench.app.webTenants!.get('acme')!.events
   const before = new Set(clients.keys())
+  const areOthersHere = () => [ANN, BOB].map(({ user }) => bench.app.web!.othersAreHere(user))
+  expect(areOthersHere()).toEqual([true, true])
 
   // The front end forwards nothing more of Bob's; Ann's window goes on asking.
   const now = Date.now()
@@ -182,6 +184,7 @@ test('who has left hears nothing more in a window that is still open, and everyb
   }
   await vi.waitUntil(() => clients.size === 1)
   expect(before).toContain([...clients.keys()][0])
+  expect(areOthersHere()).toEqual([false, true])
   const { id }: Chat = await ann.post('/api/chats')
   await ann.event('chat.meta', (chat) => chat?.id === id)
   expect(bob.events.map(({ type }) => type)).not.toContain('chat.meta')
