@@ -319,7 +319,8 @@ function agentIntroduction(app: App, { agent, tools }: AgentPromptContext): stri
   )
 }
 
-const saysIfUndone = ({ createdBy, swarmId }: PromptAgent) =>
+/** Nobody reads the reply of such an agent before it is told as done, or others build on it. */
+export const saysIfUndone = ({ createdBy, swarmId }: PromptAgent) =>
   !swarmId && (createdBy === 'schedule' || createdBy === 'workflow')
 
 const parentChat = (app: App, agent: PromptAgent) =>

@@ -133,7 +133,8 @@ const reported: Step = async ({ app, ending }, record, run) => {
     await app.agents.wait([agent.id], DAY, signal)
   signal.throwIfAborted()
   const agent = find()
-  const outcome = agent?.status === 'done' ? outcomeOf(agent, prompt) : {}
+  // One that says itself that nothing was done has failed, too, and has an answer.
+  const outcome = agent?.result ? outcomeOf(agent, prompt) : {}
   const report = truncate(
     (agent && app.agents.answerOf(agent)) || agent?.error || '(no report)',
     REPORT_LENGTH,
@@ -145,6 +146,7 @@ const reported: Step = async ({ app, ending }, record, run) => {
     ...((outcome.undone || agent?.status === 'error') && { failed: true }),
   }
   await app.chats.postNote(run.chatId, text, { source, signal, meta, model: agent?.model })
-  if (agent && agent.status !== 'done') throw new Error(agent.error || 'The agent was stopped.')
+  if (agent && agent.status !== 'done' && !outcome.undone)
+    throw new Error(agent.error || 'The agent was stopped.')
   return outcome
 }

@@ -226,7 +226,9 @@ test('a run is undone where its model says so; a step that failed is a remark on
     'It was not done.',
     expect.stringMatching(/^A step failed: Back up to stick: exit code 23/),
   ])
-  const { messages } = bench.app.store.getChat(bench.app.agents.list()[0].parentChatId!)!
+  const [undone] = bench.app.agents.list()
+  expect(undone).toMatchObject({ status: 'error', error: 'It was not done.' })
+  const { messages } = bench.app.store.getChat(undone.parentChatId!)!
   expect(messages).toMatchObject([{ failed: true, parts: [{ text: expect.stringContaining('(not done)') }] }])
 
   const denied = outcomeOf('chat', ['cloud'], 'NOT DONE: You said no.')
