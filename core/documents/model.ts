@@ -269,7 +269,7 @@ function checkedSections(value: unknown): DocumentSection[] {
     const fields = recordOf(section)
     const heading = checkedText(fields.heading ?? fields.title, 'heading')
     const given = listOf(fields.paragraphs ?? [], 'section paragraphs must be an array.')
-    const others = otherTexts(fields, ['heading', 'title', 'paragraphs'], BEFORE_PARAGRAPH)
+    const others = otherTexts(fields, ['heading', 'title', 'paragraphs'], BEFORE_PARAGRAPH, TABLES)
     const paragraphs = [...given, ...others].map(checkedParagraph)
     count += paragraphs.flatMap(blocksOf).length
     if (count > CAPS.paragraphs) refuse(`at most ${CAPS.paragraphs} paragraphs.`)
@@ -335,17 +335,24 @@ export const TEXT_FIELDS = ['subtitle', 'content', 'text', 'body', 'points', 'it
 /** How a slide or a section looks is the studio's affair. */
 export const LOOKS = ['layout', 'style', 'theme', 'type']
 
+const TABLES = ' A paragraph may be a Markdown table.'
+
 /** An indented line belongs to the one above, as in a list within a list. */
 const BEFORE_PARAGRAPH = /\s*\n(?=\S)/
 
 const linesOf = (text: string, between = /\s*\n\s*/) => partsOf(text.trim(), between)
 
 /** Nothing that a model wrote is left out in silence. Each line of a text becomes a text of its own. */
-function otherTexts(fields: Record<string, unknown>, known: string[], between?: RegExp): unknown[] {
+function otherTexts(
+  fields: Record<string, unknown>,
+  known: string[],
+  between?: RegExp,
+  advice = '',
+): unknown[] {
   return Object.entries(fields).flatMap(([name, value]) => {
     if (known.includes(name) || LOOKS.includes(name) || !value) return []
     if (TEXT_FIELDS.includes(name)) return typeof value === 'string' ? linesOf(value, between) : value
-    return holdsText(value) ? refuse(`unknown field "${name}". Use ${known.join(', ')}.`) : []
+    return holdsText(value) ? refuse(`unknown field "${name}". Use ${known.join(', ')}.${advice}`) : []
   })
 }
 

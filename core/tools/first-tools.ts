@@ -30,7 +30,7 @@ const FIRST: Brief[] = [
   [
     'make_document',
     'kind title spec path?',
-    'Make a Word, Excel or PowerPoint file. spec: docx {doc:{sections:[{heading,paragraphs:["text"]}]}}, xlsx {sheets:[{name,rows:[["Rent",500],["Total",{f:"=SUM(B1:B1)"}]]}]}, pptx {slides:[{title,bullets:["text"]}]}',
+    'Make a Word, Excel or PowerPoint file. spec: docx {doc:{sections:[{heading,paragraphs:["text or Markdown table"]}]}}, xlsx {sheets:[{name,rows:[["Rent",500],["Total",{f:"=SUM(B1:B1)"}]]}]}, pptx {slides:[{title,bullets:["text"]}]}',
   ],
   ['browser_open', 'url', 'Open a website to sign in, click or fill in forms.'],
   ['people_get', 'name?', 'What is known of a person.'],

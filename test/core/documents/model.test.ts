@@ -49,12 +49,12 @@ test.each([
   [
     'docx',
     { sections: [{ heading: 'a', summary: 'Two words' }] },
-    'unknown field "summary". Use heading, title, paragraphs.',
+    'unknown field "summary". Use heading, title, paragraphs. A paragraph may be a Markdown table.',
   ],
   [
     'docx',
     { sections: [{ heading: 'a', table: { headers: ['b'] } }] },
-    'unknown field "table". Use heading, title, paragraphs.',
+    'unknown field "table". Use heading, title, paragraphs. A paragraph may be a Markdown table.',
   ],
   ['pptx', { slides: many(101, { title: 'a' }) }, 'at most 100 slides.'],
   ['pptx', { slides: [{ title: ' ' }] }, 'every slide needs a title.'],
