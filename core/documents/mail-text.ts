@@ -1,6 +1,7 @@
 /** The words of a saved mail (`.eml`, RFC 5322): who wrote when to whom about what, its text, and what came with it. */
 import type { Attachment } from 'postal-mime'
 import { plainText } from '../system/plain-text.ts'
+import { decodeText } from '../system/text-bytes.ts'
 
 /** `Reply-To` may give a false sender away. */
 const SHOWN = ['From', 'Reply-To', 'To', 'Cc', 'Date', 'Subject']
@@ -53,7 +54,8 @@ export async function mailText(bytes: Uint8Array, level = 0): Promise<string> {
     const content = Buffer.from(part.content as ArrayBuffer)
     if (part.mimeType === 'message/rfc822' && level < MOST_LEVELS)
       texts.push(await mailText(content, level + 1))
-    else if (MORE_TEXT.test(part.mimeType) && part.disposition !== 'attachment') texts.push(String(content))
+    else if (MORE_TEXT.test(part.mimeType) && part.disposition !== 'attachment')
+      texts.push(decodeText(content))
   }
   return `${head.join('\n')}\n\n${texts.filter(Boolean).join('\n\n').trim()}`
 }

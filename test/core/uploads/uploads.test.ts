@@ -106,6 +106,10 @@ test('a mail is read as its reader sees it, with the names of what came along, a
     'MIME-Version: 1.0\nContent-Type: text/html\n\n<table><tr><td>Gate T&uuml;r</td><td>B12&#x2f;3 &ndash; 5&nbsp;&euro;</td></tr></table>'
   const { id } = await saveUpload(store, 'gate.eml', undefined, Buffer.from(bare))
   expect(await readAttachmentText(store, id)).toBe('\n\nGate Tür\tB12/3 – 5 €')
+  const list = Buffer.from('MIME-Version: 1.0\nContent-Type: text/csv\n\nTür;5', 'latin1')
+  expect(await readAttachmentText(store, (await saveUpload(store, 'list.eml', undefined, list)).id)).toBe(
+    '\n\nTür;5',
+  )
   // A letter is none.
   const letter = 'From: Anna\nReceived: 3 cups\nContent-Type: tea\n\nThanks'
   const meta = await saveUpload(store, 'letter.txt', undefined, Buffer.from(letter))
