@@ -108,7 +108,8 @@ function drawSome(): void {
 function planRest(): void {
   if (isRestPlanned || !waiting.size) return
   isRestPlanned = true
-  requestIdleCallback(drawRest)
+  // Some phones have none: they draw only what is near.
+  globalThis.requestIdleCallback?.(drawRest)
 }
 
 /** What is left of the answer that has the focus is drawn even while another one streams. */
