@@ -6,8 +6,8 @@ import { panelHolder } from './panel.ts'
 import { answer, eventMask, type XServer } from './server.ts'
 import { scaleShadow, shadowOf } from './shadow.ts'
 
-/** By this name the windows of tabs are told from the program's own. */
-const TAB_CLASS = 'brennic-ai-tabs'
+/** By this name the windows of tabs are told from the program's own, and from those of another copy on this screen. */
+const TAB_CLASS = `brennic-ai-tabs-${process.pid}`
 /** What the engine calls windows that show pages; its dialogs have other roles, and come onto the screen. */
 const POPUP = 'pop-up'
 const PAGE_ROLES = ['browser', POPUP]
