@@ -1,6 +1,6 @@
 /**
- * The results of formulas that no spreadsheet program has calculated yet, as in a workbook that was just made here:
- * arithmetic, days, and the functions that sum up. Of anything else the result stays unknown.
+ * The results of formulas that no spreadsheet program has calculated yet, as in a workbook that was just made here. What programs
+ * calculate differently stays unknown.
  */
 
 import { parseRef } from '../model.ts'
@@ -8,8 +8,9 @@ import type { CellPlace, Range } from '../patch/cells.ts'
 import type { StoredCell, Workbook } from '../workbook.ts'
 import type { WorkbookNames } from '../workbook-names.ts'
 import { CELL } from './formula-grammar.ts'
+import { callFunction } from './functions.ts'
+import { inCells } from './in-cells.ts'
 import {
-  callFunction,
   combine,
   combineLists,
   LEVELS,
@@ -20,8 +21,7 @@ import {
   Unknown,
   unknown,
   type Value,
-} from './functions.ts'
-import { inCells } from './in-cells.ts'
+} from './values.ts'
 
 type Result = Pick<StoredCell, 'type' | 'value'>
 type Cells = Map<number, Map<number, StoredCell>>

@@ -2,7 +2,7 @@
 import { createRequire } from 'node:module'
 import { dayNumber } from '../../../common/documents.ts'
 import { DAY, MINUTE } from '../../../common/time.ts'
-import type { List, Term, Value } from './functions.ts'
+import type { List, Term, Value } from './values.ts'
 
 type Functions = Record<string, unknown>
 
