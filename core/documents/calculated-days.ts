@@ -4,10 +4,10 @@ import { asText } from '../../common/text.ts'
 import { unitOf as currencyIn } from '../../common/written/numbers.ts'
 import { withoutTexts } from './formulas/areas.ts'
 import { asWorkbook } from './formulas/known-results.ts'
+import { readersOf } from './formulas/stale-results.ts'
 import { currencyOf } from './given-formats.ts'
 import { headerRow } from './header-row.ts'
 import { parseRef } from './model.ts'
-import { readersOf } from './patch/stale-results.ts'
 import { isDateFormat } from './shown-number.ts'
 
 type IsDay = (reference: string) => boolean

@@ -12,6 +12,7 @@ import { showDayNames, showDays, showUnits } from '../calculated-days.ts'
 import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { asWorkbook, knownResults } from '../formulas/known-results.ts'
+import { readersOf, type SheetCell } from '../formulas/stale-results.ts'
 import { tellResults } from '../formulas/tell-results.ts'
 import {
   checkDrawings,
@@ -22,7 +23,6 @@ import {
   refuse,
   validateIr,
 } from '../model.ts'
-import { readersOf, type SheetCell } from '../patch/stale-results.ts'
 import { placeForRow } from '../rows/new-row.ts'
 import { addToRows, shiftSheet } from '../rows/row-cells.ts'
 import type { SheetRows } from '../rows/sheet-lists.ts'
@@ -93,29 +93,23 @@ export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; d
 }
 
 function tellFormulas(before: DocumentIr, { sheets, emptied }: Draft): string {
-  const [old, now] = [before.sheets, sheets].map((sheets) => knownResults(sheets))
+  const [was, now] = [before.sheets, sheets].map((sheets) => {
+    const resultOf = knownResults(sheets)
+    return ({ sheet, row, col }: SheetCell) => resultOf(sheets[sheet].name, row, col)?.toString()
+  })
   const known = new Set(before.sheets.flatMap(({ rows }) => rows.flat()).map(({ f }) => f))
   const places = sheets.flatMap(({ rows }, sheet) =>
     rows.flatMap((cells, row) => cells.map((cell, col) => ({ cell, sheet, row, col }))),
   )
-  const nameOf = ({ sheet, row, col }: SheetCell) =>
-    (sheets.length > 1 ? `${sheets[sheet].name}!` : '') + cellRef(row, col)
   const readers = readersOf(
     asWorkbook(sheets),
     places.filter(({ cell }) => emptied.has(cell)),
   )
-  const resultIn = (resultOf: typeof now, { sheet, row, col }: SheetCell) =>
-    resultOf(sheets[sheet].name, row, col)?.toString()
-  return tellResults({
-    readers: readers.values().map((place) => ({
-      cell: nameOf(place),
-      was: resultIn(old, place),
-      now: resultIn(now, place),
-    })),
-    open: places
-      .filter(({ cell, ...place }) => cell.f && !known.has(cell.f) && resultIn(now, place) === undefined)
-      .map(nameOf),
+  const open = places.filter((place) => {
+    const { f } = place.cell
+    return f && !known.has(f) && now(place) === undefined
   })
+  return tellResults(sheets, { readers, was, now, open })
 }
 
 /** Some programs show a stored result without calculating: after a change of cells it would be the old total. */

@@ -1,6 +1,6 @@
-import { cellRef } from '../../../common/documents.ts'
 import { Calculator } from '../formulas/calculator.ts'
 import { withTableNames } from '../formulas/in-cells.ts'
+import { Places, readersOf, type SheetCell, staleResults } from '../formulas/stale-results.ts'
 import { tellResults } from '../formulas/tell-results.ts'
 import { mainPart } from '../references.ts'
 import { shownNumber } from '../shown-number.ts'
@@ -11,7 +11,6 @@ import { rangeOf, withoutResults } from './cells.ts'
 import { childOf, decoded, elementOf, replaced, withAttribute } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 import { arraysOf } from './shared-formulas.ts'
-import { readersOf, type SheetCell, staleResults } from './stale-results.ts'
 
 /** A formula as `SUBTOTAL(109,[Qty])`, with what stands before it and its cell. */
 const PART_OF_TABLE = /(<c r="(\w+)"[^>]*><f[^>]*>)([^<]*\[[^<]*)/g
@@ -45,7 +44,7 @@ export function calculateAnew(
   const names = workbookNames(file.parts, workbook)
   const stale = staleResults(workbook, changed, { names, arrays })
   const readers = readersOf(workbook, emptied, names)
-  const old = resultsOf(workbook, readers)
+  const was = resultsOf(workbook, readers)
   for (const sheet of stale.sheets()) {
     const { part, name } = workbook.sheets[sheet]
     const xml = withoutResults(file.xml(part), (place) => stale.has({ sheet, ...place }))
@@ -57,17 +56,12 @@ export function calculateAnew(
   }
   const sheets = new Set([...stale.sheets(), ...changed.map(({ sheet }) => sheet)])
   const open = storeResults(file, workbook, names, sheets)
-  const now = resultsOf(workbook, readers)
-  const own = new Set(changed.map(placeName))
-  const told = tellResults({
-    readers: readers.map((place) => ({
-      cell: cellName(workbook, place),
-      was: old.get(placeName(place)),
-      now: now.get(placeName(place)),
-    })),
-    open: open
-      .filter((place) => stale.has(place) || own.has(placeName(place)))
-      .map((place) => cellName(workbook, place)),
+  const own = new Places(changed)
+  const told = tellResults(workbook.sheets, {
+    readers,
+    was,
+    now: resultsOf(workbook, readers),
+    open: open.filter((place) => stale.has(place) || own.has(place)),
   })
   if (!hasFormulas && !stale.sheets().length) return told
   // The calculation chain lists the cells with formulas.
@@ -77,23 +71,19 @@ export function calculateAnew(
   return told
 }
 
-const placeName = ({ sheet, row, col }: SheetCell) => [sheet, row, col].join()
-
-const cellName = ({ sheets }: Workbook, { sheet, row, col }: SheetCell): string =>
-  (sheets.length > 1 ? `${sheets[sheet].name}!` : '') + cellRef(row, col)
-
-/** What the file has as the results of these formulas. */
-function resultsOf(workbook: Workbook, places: SheetCell[]): Map<string, string> {
-  const wanted = new Set(places.map(placeName))
+/** What the file has now as the results of these formulas. */
+function resultsOf(workbook: Workbook, formulas: SheetCell[]) {
+  const wanted = new Places(formulas)
   const results = new Map<string, string>()
-  for (const sheet of new Set(places.map(({ sheet }) => sheet)))
+  const keyOf = ({ sheet, row, col }: SheetCell) => [sheet, row, col].join()
+  for (const sheet of wanted.sheets())
     workbook.readRows(workbook.sheets[sheet].part, (cells, row) => {
       for (const { column: col, value, isPending } of cells) {
-        const name = placeName({ sheet, row, col })
-        if (!isPending && wanted.has(name)) results.set(name, shownNumber(value))
+        const place = { sheet, row, col }
+        if (!isPending && wanted.has(place)) results.set(keyOf(place), shownNumber(value))
       }
     })
-  return results
+  return (formula: SheetCell) => results.get(keyOf(formula))
 }
 
 /** Gives the formulas whose results are unknown. */

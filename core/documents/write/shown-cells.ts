@@ -2,8 +2,8 @@ import { type Cell, colName, type DocumentSheet } from '../../../common/document
 import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { asWorkbook, knownResults } from '../formulas/known-results.ts'
+import { staleResults } from '../formulas/stale-results.ts'
 import { givenFormat } from '../given-formats.ts'
-import { staleResults } from '../patch/stale-results.ts'
 import { partsOf } from '../rows/sheet-lists.ts'
 import { isDateFormat } from '../shown-number.ts'
 

@@ -1,9 +1,10 @@
 /** Which formulas of a workbook are made of certain cells: once these change, they give another result. */
-import { areasIn, withoutTexts } from '../formulas/areas.ts'
-import { inCells } from '../formulas/in-cells.ts'
+
+import type { CellPlace, Range } from '../patch/cells.ts'
 import type { Workbook } from '../workbook.ts'
 import { NO_NAMES, type WorkbookNames } from '../workbook-names.ts'
-import type { CellPlace, Range } from './cells.ts'
+import { areasIn, withoutTexts } from './areas.ts'
+import { inCells } from './in-cells.ts'
 
 /** A cell, by the place of its sheet in the workbook. */
 export interface SheetCell extends CellPlace {
@@ -31,8 +32,7 @@ export function staleResults(
 ): Places {
   const formulas = formulasOf(workbook, names)
   const results = new Places()
-  const stale = new Places()
-  for (const place of changed) stale.add(place)
+  const stale = new Places(changed)
   const addResult = ({ sheet, row, col }: SheetCell) => {
     const array = arrays[sheet]?.find(({ from }) => from.row === row && from.col === col)
     for (const cell of cellsOf(array ?? { from: { row, col }, to: { row, col } })) {
@@ -59,8 +59,7 @@ export function staleResults(
 
 /** The formulas that name one of these cells, be it within a range. */
 export function readersOf(workbook: Sheets, cells: SheetCell[], names = NO_NAMES): SheetCell[] {
-  const places = new Places()
-  for (const cell of cells) places.add(cell)
+  const places = new Places(cells)
   const reads = readingOf(workbook)
   return cells.length ? formulasOf(workbook, names).filter((formula) => reads(formula, places)) : []
 }
@@ -94,8 +93,12 @@ function formulasOf(workbook: Sheets, names: WorkbookNames): Formula[] {
 }
 
 /** Cells of all sheets, by sheet and column. */
-class Places {
+export class Places {
   #rows = new Map<number, Map<number, Set<number>>>()
+
+  constructor(cells: SheetCell[] = []) {
+    for (const cell of cells) this.add(cell)
+  }
 
   add({ sheet, row, col }: SheetCell): void {
     const columns = this.#rows.get(sheet) ?? new Map<number, Set<number>>()
