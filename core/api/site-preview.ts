@@ -11,10 +11,13 @@ import { notFound } from '../../common/errors.ts'
 import { ownerOf } from '../../common/owners.ts'
 import { INDEX_FILE, SITE_SANDBOX, type Site } from '../../common/sites.ts'
 import type { WebUser } from '../../common/state.ts'
+import { askQuestions } from '../artifacts/ask-questions.js'
 import { lendCookies, lendStorage } from '../artifacts/lent-storage.js'
 import { showAlerts } from '../artifacts/show-alerts.js'
+import { AWAIT_ANSWERS } from '../sites/reader-tasks.ts'
 import { isAllowedPath } from '../sites/validate.ts'
 import { addressKey, hasAddressKey } from '../system/address-key.ts'
+import { readInWorker } from '../system/reader.ts'
 
 const PREVIEW = /^\/api\/sites\/([^/]+)\/preview\/(.*)$/
 
@@ -42,7 +45,7 @@ const LENT = `try { localStorage } catch {
   lend('localStorage')
   lend('sessionStorage')
   ;(${lendCookies})()
-  ;(${showAlerts})()
+  ;(${askQuestions})((${showAlerts})())
 }
 `
 
@@ -79,6 +82,7 @@ export async function servePreview(app: App, res: ServerResponse, url: URL, who?
   const bytes = await readFile(join(app.sites.folderOf(site), file)).catch(() => {
     throw notFound()
   })
+  const script = file.endsWith('.js') ? LENT + (await waitingScript(bytes.toString())) : undefined
   const sandbox = isEdited ? SITE_SANDBOX.editing : SITE_SANDBOX.running
   const policy = `${SOURCES}; frame-ancestors 'self'; sandbox ${sandbox}`
   res.writeHead(200, {
@@ -87,7 +91,9 @@ export async function servePreview(app: App, res: ServerResponse, url: URL, who?
     // To a page without an origin its own files are foreign: it could load no module and fetch no data.
     ...(hasKey && { 'Access-Control-Allow-Origin': '*' }),
   })
-  if (file.endsWith('.js')) res.write(LENT)
-  res.end(bytes)
+  res.end(script ?? bytes)
   return true
 }
+
+const waitingScript = async (script: string) =>
+  /\b(confirm|prompt)\b/.test(script) ? await readInWorker(AWAIT_ANSWERS, script).catch(() => script) : script

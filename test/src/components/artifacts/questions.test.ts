@@ -9,6 +9,7 @@ const PAGE = `<style>dialog:not([open]) { display: none }</style><ol id="done"><
   <button id="twice" onclick="if (confirm('Delete all?') && confirm('Really?')) note('deleted')">Delete</button>
   <button id="each" onclick="for (const n of [1, 2]) if (confirm('This one?')) note(n)">Each</button>
   <button id="until" onclick="while (!confirm('Agree?')); note('agreed')">Agree</button>
+  <button id="sure" onclick="note(sure('Leave?') ? 'left' : 'stayed')">Leave</button>
   <button id="later" onclick="(async () => { await null; note(confirm('Later?')) })()">Later</button>
   <button id="slow" onclick="slow()">Slow</button>
   <button id="caught" onclick="try { note(confirm('Import?')) } catch { alert('No backup') }">Import</button>
@@ -31,6 +32,7 @@ const PAGE = `<style>dialog:not([open]) { display: none }</style><ol id="done"><
   <select id="list" onchange="if (confirm('Change?')) note(value); else value = 'a'"><option>a<option>b</select>
   <script>
     function note(text) { done.append(Object.assign(document.createElement('li'), { textContent: text })) }
+    function sure(question) { return confirm(question) }
     async function slow() {
       if (!confirm('Begin?')) return
       await new Promise((go) => setTimeout(go, 200))
@@ -53,20 +55,21 @@ test('a page that asks first goes on as it was answered, and never with a yes th
   const done = () => frame.$$eval('#done li', (all) => all.map(({ textContent }) => textContent).join())
   const answer = (question: string, word: string) => answerIn(frame, question, word)
   expect(await done()).toBe('false')
-  for (const _ of [1, 2]) await answer('could not wait', 'OK')
+  await answer('could not wait', 'OK')
 
   const cases: [id: string, answers: string[], done: string][] = [
     ['reset', ['Reset? Cancel'], 'kept'],
     ['reset', ['Reset? OK'], 'reset'],
     ['twice', ['Delete all? OK', 'Really? Cancel'], ''],
     ['twice', ['Delete all? OK', 'Really? OK'], 'deleted'],
-    ['each', ['This one? OK', 'could not wait OK'], '1'],
-    ['until', ['Agree? Cancel', 'could not wait OK'], ''],
-    ['until', ['Agree? OK'], 'agreed'],
+    ['each', ['This one? Cancel', 'This one? OK'], '2'],
+    ['until', ['Agree? Cancel', 'Agree? OK'], 'agreed'],
+    ['sure', ['Leave? Cancel'], 'stayed'],
     ['later', ['Later? OK'], 'true'],
     ['slow', ['Begin? OK', 'Go on? OK'], 'true'],
     ['slow', ['Begin? OK', 'Go on? Cancel'], 'false'],
     ['caught', ['Import? OK'], 'true'],
+    ['tick', ['All? Cancel'], ''],
     ['tick', ['All? OK'], 'ticked'],
     ['read', ['Replace all? OK'], 'old'],
     ['won', ['You won! Again? OK'], 'new'],
@@ -80,12 +83,13 @@ test('a page that asks first goes on as it was answered, and never with a yes th
     await frame.click(`#${id}`)
     for (const one of answers) {
       const [question, word] = one.split(/ (?=\w+$)/)
-      expect(await done()).toBe(question === 'could not wait' ? outcome : '')
+      expect(await done()).toBe('')
       await answer(question, word)
     }
     await expect.poll(done, { message: id }).toBe(outcome)
   }
   expect(frame.url()).not.toContain('#left')
+  expect(await frame.$eval('#tick', (box) => (box as HTMLInputElement).checked)).toBe(true)
   await frame.select('#list', 'b')
   await answer('Change?', 'Cancel')
   expect(await frame.$eval('#list', (list) => (list as HTMLSelectElement).value)).toBe('a')
@@ -123,8 +127,9 @@ test('a page that asks first goes on as it was answered, and never with a yes th
   await frame.locator('[role=alertdialog] button').click()
   await frame.waitForSelector('#what:focus')
   expect(await frame.$('[role=alertdialog]')).toBeNull()
-  await openTab(page, 'Console')
-  await see(page, 'No console output yet')
+  // Only the one that asks for ever while the page loads was ended.
+  await openTab(page, 'Console (1)')
+  await see(page, 'could not wait for an answer to "Delete old entries?"')
 })
 
 const SPENT = `const items = [50]
@@ -152,6 +157,7 @@ const SPENT = `const items = [50]
 test.each([
   ['by itself', SPENT],
   ['in a function', `document.addEventListener('DOMContentLoaded', () => {\n${SPENT}\n});`],
+  ['in a class', `new (class {\nconstructor() { this.#begin() }\n#begin() {\n${SPENT}\n}\n})()`],
 ])('what a page does before it asks is done once: a script %s', async (_, script) => {
   await using bench = await start()
   const buttons = ['add', 'begin', 'menu'].map((id) => `<button id="${id}">${id}</button>`).join('')

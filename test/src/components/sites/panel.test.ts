@@ -6,6 +6,7 @@ import { start } from '../../../start.ts'
 import { savedFile } from '../../downloads.ts'
 import { obstacles } from '../../inspect.ts'
 import { gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
+import { answerIn } from '../artifacts/frames.ts'
 import { EDITABLE, inFrame, pressInPanel, SITES } from './panel.ts'
 
 const HIDDEN = '<section style="opacity: 0"><p>Faded in by the script.</p></section>'
@@ -113,11 +114,14 @@ test('in the preview a page has a storage and dialogs, as it will have when it i
   await using bench = await start()
   const script = `localStorage.visits = 1
     document.cookie = 'seen=yes; max-age=3600'
-    alert([localStorage.getItem('visits'), Object.keys(localStorage), document.cookie])`
+    alert([localStorage.getItem('visits'), Object.keys(localStorage), document.cookie])
+    addEventListener('load', () => document.body.append(confirm('Open?') ? 'It is open' : 'It is closed'))`
   await buildSite(bench, { 'app.js': script })
   const page = await openWindow(bench)
   await press(page, SITES)
   await pressInPanel(page, 'Riverbend')
   const frame = await inFrame(page, '[role=alertdialog]')
   expect(await frame.$eval('[role=alertdialog]', (box) => box.textContent)).toBe('1,visits,seen=yesOK')
+  await answerIn(frame, 'Open?', 'Cancel')
+  await frame.waitForSelector('::-p-text(It is closed)')
 })

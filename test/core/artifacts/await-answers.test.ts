@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import awaitAnswers from '../../../core/sites/reader/await-answers.ts'
+
+test.each([
+  [
+    'a line without a semicolon above',
+    'f = () => {\n  g()\n  confirm("Go?") && go()\n}',
+    'f = async () => {\n  g()\n  await confirm.answer("Go?") && go()\n}',
+  ],
+  [
+    'something is done with the answer',
+    'f = () => prompt("Who (all)?")?.trim()',
+    'f = async () => (await prompt.answer("Who (all)?"))?.trim()',
+  ],
+  [
+    'a helper and who calls it',
+    'function sure() { return confirm("?") }\nb.onclick = () => { if (sure()) go() }',
+    'async function sure() { return await confirm.answer("?") }\nb.onclick = async () => { if (await sure()) go() }',
+  ],
+  [
+    'a private method',
+    'class A { #end() { if (confirm("?")) go() } tick() { this.#end() } }',
+    'class A { async #end() { if (await confirm.answer("?")) go() } async tick() { await this.#end() } }',
+  ],
+  [
+    'the innermost function',
+    'function all() { items.forEach(({ id }) => { if (id) { confirm(id) } }) }',
+    'function all() { items.forEach(async ({ id }) => { if (id) { await confirm.answer(id) } }) }',
+  ],
+  [
+    'what is made with "new"',
+    'function Game() { this.end = () => { confirm("?") }; this.end() }\nnew Game()',
+    'function Game() { this.end = async () => { await confirm.answer("?") }; this.end() }\nnew Game()',
+  ],
+  ['what runs at once', 'const app = (function () { confirm("?"); return {} })()', undefined],
+  ['a constructor', 'class A { constructor() { confirm("?") } }', undefined],
+  ['a script that cannot be read', 'f = () => { confirm("?") ', undefined],
+])('its functions wait for an answer: %s', (_, script, waiting = script) => {
+  expect(awaitAnswers(script)).toBe(waiting)
+})
