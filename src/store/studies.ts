@@ -1,5 +1,6 @@
 /** What the slices of all studies have in common: each keeps the states of its runs by their ids. */
-import { hasEnded } from '../../common/studies.ts'
+import { isVoteOpen } from '../../common/focus-groups.ts'
+import { hasEnded, WAITING_FOR_VOTE } from '../../common/studies.ts'
 import { keepSame } from './lists.ts'
 import { type AppState, onEvents } from './state.ts'
 
@@ -40,3 +41,8 @@ export const runsById = <Run extends { id: string }>(list: Run[], known?: RunsBy
 /** The runs with the reply to a request, unless the event of the run's end has overtaken it. */
 export const withReply = <Run extends { id: string; status: string }>(runs: RunsById<Run>, run: Run) =>
   runs[run.id] && hasEnded(runs[run.id]) && !hasEnded(run) ? runs : withRun(runs, run)
+
+/** How many studies wait for the person's vote. */
+export const countVotes = ({ tournaments, focusGroups }: AppState): number =>
+  Object.values(tournaments).filter((run) => !hasEnded(run) && run.stage === WAITING_FOR_VOTE).length +
+  Object.values(focusGroups).filter(isVoteOpen).length

@@ -16,6 +16,8 @@ import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
 import { isSplitShown } from '../../../store/shown-chats.ts'
 import { useAppStore } from '../../../store/store.ts'
+import { countVotes } from '../../../store/studies.ts'
+import { useNow } from '../../widgets/hooks.ts'
 import { Badge } from '../../widgets/marks.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { togglePanel } from '../palette/window-commands.ts'
@@ -93,7 +95,10 @@ export function ActiveAgents() {
 }
 
 function AgentCounts() {
-  const waiting = useAppStore((state) => state.approvals.length)
+  const votes = useAppStore(countVotes)
+  // No event tells that a vote's time is up.
+  useNow(votes > 0)
+  const waiting = useAppStore((state) => state.approvals.length) + votes
   return (
     <>
       <ActiveAgents />

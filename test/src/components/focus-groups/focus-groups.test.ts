@@ -13,6 +13,9 @@ test('a vote that opened before the page is cast by keyboard; the box also goes 
   await voting(bench, first)
   const page = await openWindow(bench)
   await see(page, 'severity 4 · Order form')
+  // The panel may be closed.
+  const count = `${named('Hide agents')} ::-p-text(1 waiting)`
+  await page.waitForSelector(count)
   expect(await obstacles(page)).toEqual([])
   await page.focus(`${BOX} input`)
   for (const key of ['Tab', 'Space', 'Tab', 'Tab', 'Enter'] as const) await page.keyboard.press(key)
@@ -34,4 +37,5 @@ test('a vote that opened before the page is cast by keyboard; the box also goes 
   await page.waitForSelector(BOX)
   await page.evaluate((late) => void Object.assign(Date, { now: () => late }), expiresAt)
   await gone(page, BOX)
+  await gone(page, count)
 })
