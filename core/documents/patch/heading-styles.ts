@@ -1,6 +1,6 @@
 /** Which paragraphs of a Word document are headings, and of which level: 1 for the title, 2 for a chapter, 3 for a part of one. */
 import { LONGEST_HEADING } from '../edits/headings.ts'
-import { inBold } from './paragraph.ts'
+import { inBold } from './letter-looks.ts'
 import type { Block } from './word.ts'
 
 const DEFINED = /<w:style\b[^>]*\sw:styleId="([^"]+)".*?<\/w:style>/gs

@@ -1,18 +1,21 @@
 /** The text of one paragraph of a Word document or a slide, and how to change it without touching the rest. */
-import { type MarkedPiece, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
+import { type MarkedPiece, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { FORMULA } from '../../../common/written/formulas.ts'
 import { refuse } from '../model.ts'
 import { SIGNS, withListTab } from '../paragraphs.ts'
 import { esc } from '../write/package.ts'
-import { LETTER_HEIGHTS } from '../write/shapes.ts'
 import { formulasApart, formulasTyped, PLACE, wordFormula } from '../write/word-formula.ts'
 import { linkTo, noteNamed } from '../write/word-runs.ts'
+import { type Change, changesOf } from './changed-words.ts'
+import { settingsFor, slideLook, withoutSetting, withSettings } from './letter-looks.ts'
+import { asPlain, piecesMarked, withoutMarks } from './marked-words.ts'
 import {
   childOf,
   childrenOf,
   type Element,
   elementAt,
   elementOf,
+  elementsIn,
   replaced,
   withInside,
   wordingOf,
@@ -25,9 +28,6 @@ interface Piece {
   /** The element that says how the piece looks. */
   run?: Element
 }
-
-/** Characters. Comparing longer texts word by word takes seconds. */
-const LONGEST_COMPARED = 2000
 
 /** Settings, other paragraphs inside this one, and what nobody sees or what counts by itself. */
 const APART = new Set(['pPr', 'rPr', 'txbxContent', 'Fallback', 'moveFrom', 'del', 'fld'])
@@ -74,12 +74,11 @@ function withLooks(xml: string, place: number, start: number, marked: MarkedPiec
     const words = { from, to: (from += asPlain(piece).length), looks: looksFor(piece) }
     return hasLook(piece) ? withLook(changed, elementAt(changed, place), words) : changed
   }, xml)
-  const { end } = elementAt(changed, place)
-  return replaced(changed, place, end, changed.slice(place, end).replace(EMPTY_RUN, ''))
+  // Where a run was parted at its end, one without a text is left.
+  const runs = [...elementsIn(changed, elementAt(changed, place), 'r')]
+  const empty = runs.filter((run) => childrenOf(changed, run).every(({ name }) => name === 'rPr'))
+  return empty.reduceRight((xml, { start, end }) => replaced(xml, start, end, ''), changed)
 }
-
-/** What is left where a run was parted at its end. */
-const EMPTY_RUN = /<w:r(?: [^>]*)?>(?:<w:rPr\/>|<w:rPr>(?:(?!<\/w:rPr>).)*<\/w:rPr>)?<\/w:r>/gs
 
 /** The pieces of a paragraph with their places in its text. */
 function placedPieces(xml: string, paragraph: Element) {
@@ -144,63 +143,6 @@ function withWords(xml: string, paragraph: Element, { start, end, words }: Chang
 /** Readers see a text without the blanks around it. */
 const withBlanksOf = (old: string, text: string) =>
   old.trim() ? /^\s*/.exec(old)![0] + text.trim() + /\s*$/.exec(old)![0] : text.trim()
-
-const isLetter = (sign = '') => /[\p{L}\p{N}]/u.test(sign)
-
-const WORDS = /([\p{L}\p{N}]+)/u
-
-/** What to exchange in a text, from `start` to `end`. */
-interface Change {
-  start: number
-  end: number
-  words: string
-}
-
-/** What to exchange in `old` to get `text`, in its order. Words that both have stay. */
-function* changesOf(old: string, text: string, from = 0): Generator<Change> {
-  const { start, end, words } = difference(old, text)
-  if (start === end && !words) return
-  const shared = sharedWords(old.slice(start, end), words)
-  if (!shared) return yield { start: from + start, end: from + end, words }
-  const { length } = shared
-  const [inOld, inText] = [start + shared.inOld, start + shared.inText]
-  yield* changesOf(old.slice(0, inOld), text.slice(0, inText), from)
-  yield* changesOf(old.slice(inOld + length), text.slice(inText + length), from + inOld + length)
-}
-
-/** Where the longest words in a row stand that both texts have. */
-function sharedWords(old: string, text: string) {
-  if (Math.max(old.length, text.length) > LONGEST_COMPARED || FORMULA.test(text)) return
-  const others = text.split(WORDS)
-  let longest: { inOld: number; inText: number; length: number } | undefined
-  let above: number[] = []
-  let endInOld = 0
-  for (const word of old.split(WORDS)) {
-    endInOld += word.length
-    let endInText = 0
-    above = others.map((other, i) => {
-      endInText += other.length
-      const length = other === word ? word.length + (above[i - 1] ?? 0) : 0
-      if (word.trim() && length > (longest?.length ?? 0))
-        longest = { inOld: endInOld - length, inText: endInText - length, length }
-      return length
-    })
-  }
-  return longest
-}
-
-/** One stretch to exchange in `old` to get `text`: whole words. */
-function difference(old: string, text: string): Change {
-  const shortest = Math.min(old.length, text.length)
-  let start = 0
-  while (start < shortest && old[start] === text[start]) start++
-  let tail = 0
-  while (tail < shortest - start && old.at(-1 - tail) === text.at(-1 - tail)) tail++
-  if (isLetter(old[start]) || isLetter(text[start])) while (start && isLetter(old[start - 1])) start--
-  const lastOf = (whole: string) => whole[whole.length - tail - 1]
-  if (isLetter(lastOf(old)) || isLetter(lastOf(text))) while (tail && isLetter(old.at(-tail))) tail--
-  return { start, end: old.length - tail, words: text.slice(start, text.length - tail) }
-}
 
 const isWord = (xml: string) => elementOf(xml)?.name !== 'sld'
 
@@ -269,65 +211,6 @@ export function paragraphLike(xml: string, model: Element, text: string): string
   return `<${prefix}p>${settings}${runs}</${prefix}p>`
 }
 
-/** What a model marked. Ticks may mean themselves here, and the signs of a formula do. */
-function piecesMarked(text: string): MarkedPiece[] {
-  const formulas: string[] = []
-  const held = text.replaceAll(PLACE, '').replace(new RegExp(FORMULA, 'gu'), (formula) => {
-    formulas.push(formula)
-    return PLACE
-  })
-  return markedPieces(held).map((piece) => {
-    const typed = asTyped(piece)
-    return { ...typed, text: typed.text.replaceAll(PLACE, () => formulas.shift()!) }
-  })
-}
-
-/** A footnote gets its number from the program that shows it. */
-function asTyped(piece: MarkedPiece): MarkedPiece {
-  const { text, isCode, note } = piece
-  if (note) return { text: `[^${note}]` }
-  return isCode ? { ...piece, text: `\`${text}\`` } : piece
-}
-
-/** Where nothing can be clicked, the address stands behind what leads there. */
-const asPlain = ({ text, address }: MarkedPiece): string =>
-  address && !address.endsWith(text) ? `${text} (${address})` : text
-
-export const withoutMarks = (text: string): string => piecesMarked(text).map(asPlain).join('')
-
-/** How Word marks a piece, in the order in which the settings of letters stand. */
-const LOOKS: [is: (piece: MarkedPiece) => unknown, setting: string][] = [
-  [({ isBold }) => isBold, '<w:b/>'],
-  [({ isItalic }) => isItalic, '<w:i/>'],
-  [({ isStruck }) => isStruck, '<w:strike/>'],
-  [({ address }) => address, '<w:u w:val="single"/>'],
-  [({ script }) => script === 'sup', '<w:vertAlign w:val="superscript"/>'],
-  [({ script }) => script === 'sub', '<w:vertAlign w:val="subscript"/>'],
-]
-
-const settingsFor = (piece: MarkedPiece): string[] =>
-  LOOKS.flatMap(([is, setting]) => (is(piece) ? setting : []))
-
-const withSettings = (look: string, settings: string[]): string =>
-  settings.length ? settings.reduce(withSetting, look || '<w:rPr></w:rPr>') : look
-
-/** On a slide the looks of letters are attributes. */
-function slideLook(given: string, { isBold, isItalic, isStruck, script }: MarkedPiece): string {
-  let look = given
-  const marks = {
-    b: isBold && 1,
-    i: isItalic && 1,
-    strike: isStruck && 'sngStrike',
-    baseline: script && LETTER_HEIGHTS[script],
-  }
-  for (const [name, value] of Object.entries(marks))
-    if (value)
-      look = (look || '<a:rPr/>')
-        .replace(new RegExp(` ${name}="[^"]*"`), '')
-        .replace(/rPr\b/, `$& ${name}="${value}"`)
-  return look
-}
-
 /** A text in that look, with what a model marks in it. */
 export function markedRuns(xml: string, prefix: string, marked: string, look: string): string {
   const pieces = piecesMarked(marked)
@@ -345,32 +228,6 @@ export function markedRuns(xml: string, prefix: string, marked: string, look: st
     })
     .join('')
 }
-
-const SETTINGS =
-  'rStyle rFonts b bCs i iCs caps smallCaps strike dstrike outline shadow emboss imprint noProof snapToGrid vanish webHidden color spacing w kern position sz szCs highlight u effect bdr shd fitText vertAlign rtl cs em lang'.split(
-    ' ',
-  )
-const SETTING = /<w:(\w+)(?: [^>]*)?(?:\/>|(?<!\/)>.*?<\/w:\1>)/gs
-
-const rankOf = (setting: string) => SETTINGS.indexOf(/(?<=^<w:)\w+/.exec(setting)![0])
-
-/** Changes all settings of letters in a Word document, given without those of the same kind as `setting`. */
-const changeSettings = (xml: string, setting: string, change: (others: string[]) => string[]): string =>
-  xml.replace(/(?<=<w:rPr>).*?(?=<\/w:rPr>)/gs, (inner) =>
-    change((inner.match(SETTING) ?? []).filter((one) => rankOf(one) !== rankOf(setting))).join(''),
-  )
-
-const withoutSetting = (xml: string, setting: string): string =>
-  changeSettings(xml, setting, (others) => others)
-
-/** In the place of the one that is there. */
-const withSetting = (xml: string, setting: string): string =>
-  changeSettings(xml, setting, (others) => {
-    const at = others.findIndex((one) => rankOf(one) > rankOf(setting))
-    return others.toSpliced(at < 0 ? others.length : at, 0, setting)
-  })
-
-export const inBold = (xml: string): string => withSetting(xml, '<w:b/>')
 
 /** "Rent:", or what stands before a line or a tab, as "Head baker" above a firm and "Monday" before a dish. */
 const LABELS = [/^[^:\n]{1,40}:/, /^[^\t\n]{1,60}(?=[\t\n])/]

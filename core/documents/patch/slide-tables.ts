@@ -7,9 +7,9 @@ import type { Box } from '../write/shapes.ts'
 import { slideTable, THEME_LOOKS } from '../write/slide-table.ts'
 import { isTableStart, type Table, tablesApart } from '../write/word-table.ts'
 import { type Line, placeholderType, withLineText } from './lines.ts'
+import { withoutMarks } from './marked-words.ts'
 import { attribute, type Element, elementOf, elementsIn, replaced, withInside } from './markup.ts'
 import type { OfficePackage } from './package.ts'
-import { withoutMarks } from './paragraph.ts'
 import { rowAround } from './table-rows.ts'
 
 export const BODIES = ['body', 'obj', 'subTitle']

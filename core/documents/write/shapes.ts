@@ -124,20 +124,26 @@ export const slideNumber = (number: number | undefined, look: TextLook) =>
   `<a:p><a:pPr algn="r"/><a:fld id="${NUMBER_FIELD}" type="slidenum">${lettering(look)}<a:t>${number ?? '‹#›'}</a:t></a:fld></a:p>`
 
 /** In parts of a thousand of a letter's height. */
-export const LETTER_HEIGHTS = { sup: 30_000, sub: -25_000 }
+const LETTER_HEIGHTS = { sup: 30_000, sub: -25_000 }
+
+/** How letters are marked on a slide. */
+export const attributesFor = ({ isBold, isItalic, isStruck, script }: Partial<MarkedPiece>) => ({
+  ...(isBold && { b: 1 }),
+  ...(isItalic && { i: 1 }),
+  ...(isStruck && { strike: 'sngStrike' }),
+  ...(script && { baseline: LETTER_HEIGHTS[script] }),
+})
 
 /** Letters name the theme's font, or LibreOffice sets a footer in one of its own. */
 function lettering({ size, bold, color }: TextLook, piece: Partial<MarkedPiece> = {}): string {
-  const { isBold, isItalic, isStruck, script, address } = piece
-  const looks = [
-    size && ` sz="${size * 100}"`,
-    (bold || isBold) && ' b="1"',
-    isItalic && ' i="1"',
-    isStruck && ' strike="sngStrike"',
-    script && ` baseline="${LETTER_HEIGHTS[script]}"`,
-  ]
+  const { isBold, address } = piece
+  const attributes = {
+    ...(size && { sz: size * 100 }),
+    ...attributesFor({ ...piece, isBold: bold || isBold }),
+  }
+  const looks = Object.entries(attributes).map(([name, value]) => ` ${name}="${value}"`)
   const link = address ? linkTo(address) : ''
-  return `<a:rPr${looks.map((look) => look || '').join('')}>${color ? solidFill(color) : ''}<a:latin typeface="+mn-lt"/>${link}</a:rPr>`
+  return `<a:rPr${looks.join('')}>${color ? solidFill(color) : ''}<a:latin typeface="+mn-lt"/>${link}</a:rPr>`
 }
 
 /** For one paragraph or, as `lvl1pPr` with the look of the letters inside, for a level of a master's style. */

@@ -167,6 +167,15 @@ test('what a model marks as italic is so in a Word file of somebody else, and ot
     expect(change({ op: 'replace_paragraph', find: 'very late', text }, 'It is very late.')).toBe(
       body(run('It is ') + run('very', `<w:rPr><w:${look}/></w:rPr>`) + run(' late.')),
     )
+  // The letters keep what else they have, such as a look that somebody suggests.
+  for (const inner of ['', '<w:rPrChange><w:rPr><w:u/></w:rPr></w:rPrChange>', '<w14:ligatures/>']) {
+    const look = inner ? `<w:rPr>${inner}</w:rPr>` : '<w:rPr/>'
+    const file = zip({ 'word/document.xml': body(run('Very late', look)) })
+    const bold = { op: 'replace_paragraph', find: 'late', text: '**late**' }
+    expect(edit(file, 'docx', bold).part('word/document.xml')).toBe(
+      body(run('Very ', look) + run('late', `<w:rPr><w:b/>${inner}</w:rPr>`)),
+    )
+  }
   const noted = { op: 'replace_paragraph', find: 'late', text: 'early' }
   expect(change(noted, '*A* is late.')).toBe(body(run('*A* is early.')))
 })
