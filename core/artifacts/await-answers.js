@@ -54,6 +54,8 @@ export function awaitAnswers(script, canBeRead, names = new Set()) {
   for (const call of calls) {
     for (let found = call.exec(script); found; found = call.exec(script)) {
       const { 0: called, index } = found
+      // In a text or a comment even this can be read.
+      if (canBeRead(`${script.slice(0, index)} # ${script.slice(index)}`)) continue
       const end = endOfCall(index + called.length)
       // Brackets only where they are needed: at the start of a line they would call what stands above it.
       const [open, close] = IS_READ.test(script.slice(end, end + 20)) ? '()' : ['', '']

@@ -28,6 +28,11 @@ test.each([
     'function all() { items.forEach(async ({ id }) => { if (id) { await confirm.answer(id) } }) }',
   ],
   [
+    'a call that is written into the page',
+    'function del(i) { confirm(i) }\nbox.innerHTML = \'<b onclick="del(1)">\' // del(1)',
+    'async function del(i) { await confirm.answer(i) }\nbox.innerHTML = \'<b onclick="del(1)">\' // del(1)',
+  ],
+  [
     'what is made with "new"',
     'function Game() { this.end = () => { confirm("?") }; this.end() }\nnew Game()',
     'function Game() { this.end = async () => { await confirm.answer("?") }; this.end() }\nnew Game()',
