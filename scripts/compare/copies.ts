@@ -1,6 +1,6 @@
 /** The two versions that are compared, each in a folder that nobody changes meanwhile. */
 import { execFile, execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { ROOT } from '../run.mjs'
@@ -21,8 +21,8 @@ export function stateAt(commit: string): Promise<string> {
 
 function copy(commit?: string): string {
   removeLeftOver()
-  const folder = join(COPIES, `${process.pid}-${commit ?? 'now'}`)
-  mkdirSync(folder, { recursive: true })
+  mkdirSync(COPIES, { recursive: true })
+  const folder = mkdtempSync(join(COPIES, `${process.pid}-${commit ?? 'now'}-`))
   process.on('exit', () => rmSync(folder, { recursive: true, force: true }))
   // With an index of its own git leaves that of the project alone.
   const options = { cwd: ROOT, env: { ...process.env, GIT_INDEX_FILE: join(folder, '.index') } }

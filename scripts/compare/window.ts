@@ -38,10 +38,14 @@ export async function inChat<T>(
   const page = windows.free.pop() ?? (await newWindow(await windows.browser))
   try {
     const opened = windows.opening.then(async () => {
-      await program.put('/api/settings', { split: { chatIds: [chat], ratio: 0.5, focused: 0 } })
-      await page.goto(`${program.url}/?t=${program.token}`)
-      // The message box is there before the settings are read.
-      await page.waitForSelector('article')
+      for (let open = ''; open !== chat; ) {
+        await program.put('/api/settings', { split: { chatIds: [chat], ratio: 0.5, focused: 0 } })
+        await page.goto(`${program.url}/?t=${program.token}`)
+        // The message box is there before the settings are read.
+        await page.waitForSelector('article')
+        // In another window somebody may open a chat of theirs meanwhile.
+        open = (await program.get('/api/state')).settings.split.chatIds[0]
+      }
     })
     windows.opening = opened.catch(() => {})
     await opened
