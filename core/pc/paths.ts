@@ -28,8 +28,12 @@ export const expandHome = (path: string) => path.replace(/^(?:~|\$HOME)(?=$|[\\/
  */
 export function resolvePath(text?: string | null): string {
   if (!text) return homedir()
-  // As people copy it from a browser or a file manager.
-  if (/^file:\/\/\//i.test(text)) return resolve(fileURLToPath(text))
+  try {
+    // As people copy it from a browser or a file manager.
+    if (/^file:\/\/\//i.test(text)) return resolve(fileURLToPath(text))
+  } catch {
+    // It only begins like one.
+  }
   let path = expandHome(String(text))
     .replace(/%([^%\\/]+)%/g, variable)
     // As PowerShell writes them.

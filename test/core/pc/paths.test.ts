@@ -22,6 +22,7 @@ test('a path of a model means what a person at a terminal would mean', () => {
     [`\${env:PLACE}/x`, join(homedir(), 'x')],
     ['%NOPE%/%toString%', join(homedir(), '%NOPE%/%toString%')],
     [pathToFileURL(join(homedir(), 'My tax, 5 %.pdf')).href, join(homedir(), 'My tax, 5 %.pdf')],
+    ['file:///5%.pdf', join(homedir(), 'file:/5%.pdf')],
   ]
   const posix: typeof cases = [
     ['$PLACE/x', join(homedir(), 'x')],
