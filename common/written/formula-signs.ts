@@ -9,7 +9,7 @@ export interface MathElement {
 }
 
 /** Letters in the line, or above or below it. */
-export interface FormulaPiece {
+interface FormulaPiece {
   text: string
   script?: 'sub' | 'sup'
 }

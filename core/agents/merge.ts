@@ -14,7 +14,7 @@ import { LONG_WAIT_MS, type Progress, SWARM_WAIT_MS } from './wait.ts'
 /** What a model counts otherwise than expected makes the room a little smaller, and cuts nothing. */
 const CUT_SHARE = 0.75
 
-export interface MergeOptions extends Pick<SpawnOptions, 'parentChatId' | 'createdBy' | 'owner'> {
+interface MergeOptions extends Pick<SpawnOptions, 'parentChatId' | 'createdBy' | 'owner'> {
   /** The swarm whose workers are merged; without one, these agents. */
   swarmId?: string | null
   agentIds?: string[]

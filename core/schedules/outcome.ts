@@ -1,5 +1,5 @@
 /** What came of a job that a model worked at. */
-import type { MessagePart, TextPart, ToolPart } from '../../common/chats/messages.ts'
+import type { MessagePart, ToolPart } from '../../common/chats/messages.ts'
 import type { Shortfall } from '../../common/models/models.ts'
 import { cutLine } from '../../common/text.ts'
 import { notDone, REASONS } from '../models/whole-reply.ts'
@@ -23,7 +23,7 @@ interface Work {
 
 export function outcomeOf({ parts, shortfall }: Work, prompt: string): Outcome {
   const steps = parts.filter((part) => part.type === 'tool')
-  const answer = parts.findLast((part) => part.type === 'text' && part.text.trim()) as TextPart | undefined
+  const answer = parts.filter((part) => part.type === 'text').findLast(({ text }) => text.trim())
   if (!answer && !steps.length) return { undone: REASONS[shortfall ?? 'empty'] }
   // Where the same tool has worked later, another way was found.
   const lastCalls = new Map(steps.map((step) => [step.name, step]))
