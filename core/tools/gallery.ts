@@ -51,11 +51,14 @@ export const galleryTools = ofGroup('memory', [
         : gallery.add(data, galleryOpts(ctx))
       return {
         text: `Saved to the Gallery: ${title} [${kind}, ${visibility}, v${version}] (id ${id})`,
-        undo: {
-          changed: `Saved "${title}" in the Gallery`,
-          left: () => gallery.get(id, galleryOpts(ctx))?.version,
-          run: () => gallery.remove(id, galleryOpts(ctx)),
-        },
+        // What was changed was asked about.
+        undo: known
+          ? undefined
+          : {
+              changed: `Saved "${title}" in the Gallery`,
+              left: () => gallery.get(id, galleryOpts(ctx))?.version,
+              run: () => gallery.remove(id, galleryOpts(ctx)),
+            },
       }
     },
   },

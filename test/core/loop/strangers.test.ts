@@ -210,6 +210,19 @@ test("nobody takes back a colleague's change", async () => {
   expect((await ann.get('/api/tasks')).tasks).toEqual([])
 })
 
+test('"Undo" removes no Gallery item that was only changed', async () => {
+  await using bench = await start({ tools: READERS })
+  const { app } = bench
+  await callTool(bench, 'gallery_save', { kind: 'persona', title: 'Helper', instructions: 'Be kind' })
+  const [{ id: item }] = app.gallery.list({})
+  const id = await chatAfter(bench, 'mail__read')
+  const step = callTool(bench, 'gallery_save', { id: item, instructions: 'Be brief' }, id)
+  await expect.poll(() => app.approvals.list()).toHaveLength(1)
+  app.approvals.resolve(app.approvals.list()[0].id, 'allow')
+  expect((await step).status).toBe('done')
+  expect(app.undos.open()).toEqual([])
+})
+
 test('two changes of one thing are taken back one after the other, and go with their chat', async () => {
   await using bench = await start({ tools: READERS })
   const { app } = bench
