@@ -2,6 +2,7 @@
 // Node from 18 on the machine has: plain JavaScript only.
 import { spawnSync } from 'node:child_process'
 import * as fs from 'node:fs'
+import { homedir } from 'node:os'
 import { basename, delimiter, dirname, extname, join } from 'node:path'
 import { keepMemory } from './memory-copies.mjs'
 import { askForPatience, fail, ROOT, tryToRun } from './run.mjs'
@@ -44,7 +45,10 @@ const OUT_OF_DATE = /CERT_(NOT_YET_VALID|HAS_EXPIRED)/
 const READ_BY_NETWORK = /SELF_SIGNED_CERT|UNABLE_TO_GET_ISSUER_CERT|UNABLE_TO_VERIFY_LEAF/
 
 /** Without the name and the password that may stand in it. */
-const PROXY = (process.env.https_proxy || process.env.HTTPS_PROXY)?.replace(/\/\/.*@/, '//')
+const PROXY = (process.env.https_proxy || process.env.HTTPS_PROXY)?.split('@').at(-1)
+
+/** Where npm keeps copies of the packages, often on another disk. */
+const COPIES = process.env.npm_config_cache ?? homedir()
 
 const RETRIES = ['--fetch-retries=2', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=3000']
 /** By itself npm asks for each package so often, for half an hour where nobody answers. Older ones do not say so. */
@@ -149,8 +153,9 @@ export function askForRefused() {
 
 /** Why npm has failed, by what it printed. */
 function reasonOf(/** @type {string} */ output) {
-  if (output.includes('ENOSPC') || freeRoom() < HARDLY_ANY_ROOM)
-    return `The disk that holds ${ROOT} is full, and the packages need ${ROOM} MB. Make room there and start again.`
+  const fullest = fs.existsSync(COPIES) && freeRoom(COPIES) < freeRoom() ? COPIES : ROOT
+  if (output.includes('ENOSPC') || freeRoom(fullest) < HARDLY_ANY_ROOM)
+    return `The disk that holds ${fullest} is full, and the packages need ${ROOM} MB. Make room there and start again.`
   if (READ_BY_NETWORK.test(output))
     return 'This network reads encrypted connections, and npm does not know its certificate. Ask whoever runs the network for the file, set NODE_EXTRA_CA_CERTS to its path, and start again.'
   if (OUT_OF_DATE.test(output))
@@ -200,9 +205,9 @@ function assertRoom() {
     fail(`The program needs ${ROOM} MB, and the disk of ${ROOT} has ${free}. Make room and start again.`)
 }
 
-/** Of the program's disk, in megabytes. The oldest Nodes cannot tell. */
-function freeRoom() {
-  const { bavail, bsize } = fs.statfsSync?.(ROOT) ?? { bavail: Number.POSITIVE_INFINITY, bsize: 1 }
+/** Of a folder's disk, in megabytes. The oldest Nodes cannot tell. */
+function freeRoom(folder = ROOT) {
+  const { bavail, bsize } = fs.statfsSync?.(folder) ?? { bavail: Number.POSITIVE_INFINITY, bsize: 1 }
   return Math.floor((bavail * bsize) / 2 ** 20)
 }
 

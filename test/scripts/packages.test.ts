@@ -136,11 +136,7 @@ test('a library that the carried Node lacks is named, and once it is there the s
 
 test.each([
   ['npm error Exit handler never called!', 0, 'The packages could not be fetched. Check the network'],
-  [
-    'npm error code EAI_AGAIN',
-    1,
-    'fetched. Check the network, the proxy http://proxy.example:8080 (if you need',
-  ],
+  ['npm error code EAI_AGAIN', 1, 'fetched. Check the network, the proxy proxy.example:8080 (if you need'],
   ['npm error code ENOSPC', 1, 'is full, and the packages need'],
   ['npm error code SELF_SIGNED_CERT_IN_CHAIN', 1, 'set NODE_EXTRA_CA_CERTS'],
   ['npm error code CERT_NOT_YET_VALID', 1, "By this PC's clock it is"],
