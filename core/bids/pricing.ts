@@ -23,6 +23,8 @@ const PRICE = new RegExp(
   `${CURRENCY}\\s?${AMOUNT}(?:\\s?${CURRENCY}(?!\\s?\\d))?|${AMOUNT}\\s?${CURRENCY}`,
   'gu',
 )
+/** A row has its price in a cell of its own, unlike "Total: $90, without tax". */
+const PRICED_CELL = new RegExp(`, *"?(?:${PRICE.source}|\\[CONFIRM\\])`, 'u')
 /** A cell of a CSV row: in double quotes, or up to the next comma. */
 const CELL = / *"((?:[^"]|"")*)"|[^,]+/g
 
@@ -53,8 +55,8 @@ export function pricingToCsv(pricing: string, notes: string): string {
     .filter(isPriced)
     .map((line) => splitAt('|', line))
     .filter((cells) => cells.length >= 2)
-  // "Here is the table, as you asked:" has a comma as well, and "Total: $90, without tax" also a price.
-  const priced = beside.filter(isPriced).length
+  // "Here is the table, as you asked:" has a comma as well.
+  const priced = beside.filter((line) => PRICED_CELL.test(line)).length
   const isWhole = (header >= 0 && priced > 0) || priced >= table.length
   const isCsv = beside.some((line) => line.includes(',')) && isWhole
   return isCsv

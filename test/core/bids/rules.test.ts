@@ -56,8 +56,8 @@ test('rows beside the pricing table are the pricing file, but for formulas', () 
   const wordy = `Here it is, as asked:\n${pricing}\nLet me know, please!`
   expect(pricingToCsv(wordy, '$9')).toBe('item,amount\n"Deck","$9"\n')
   expect(pricingToCsv('Here it is, as asked:\n| Deck | $9 |', '$9')).toBe('item,amount,notes\nDeck,$9\n')
-  const total = '| Deck | $9 |\n| Roof | $20 |\n\nTotal: $29, without tax'
-  expect(pricingToCsv(total, '$9 $20 $29')).toBe('item,amount,notes\nDeck,$9\nRoof,$20\n')
+  const total = '| Deck | $9 |\n\nTotal: $9, without tax'
+  expect(pricingToCsv(total, '$9')).toBe('item,amount,notes\nDeck,$9\n')
   expect(pricingToCsv('"=LINK(""a"")","oak, -oiled",@b', '')).toBe(`"'=LINK(""a"")","oak, -oiled","'@b"\n`)
 })
 
