@@ -82,6 +82,13 @@ export function strangersTextIn(
   return names.length ? { names, isNew: !!read.at(-1)?.length } : undefined
 }
 
+/** Whether a message may tell what strangers wrote: whoever has read a mail tells what stands there. */
+export const tellsStrangers = (messages: ChatMessage[], id: string | undefined, app: App): boolean =>
+  !!strangersTextIn(messages.slice(0, messages.findIndex((message) => message.id === id) + 1), {
+    tools: app.tools.forMain(),
+    app,
+  })
+
 /** What was read, for a question or a draft. */
 export const namesOf = ({ names }: StrangersText): string =>
   [...new Set(names)].filter(Boolean).slice(-MOST_NAMED).join(', ') || 'a page'

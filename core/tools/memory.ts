@@ -5,6 +5,8 @@ import { memberIn } from '../../common/owners.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { lines } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
+import { tellsStrangers } from '../loop/strangers.ts'
+import { breather } from '../system/breather.ts'
 import { fields, ofGroup, oneOf, optionalText, text, textArgument, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { galleryTools } from './gallery.ts'
@@ -103,7 +105,16 @@ export const memoryTools = ofGroup('memory', [
         ? []
         : await ctx.app.store.listBookmarks({ owner: memberIn(ctx.app, ctx.owner) })
       const found = filterBookmarks(rows, optionalText(q), optionalText(tag))
-      return found.map(bookmarkLine).join('\n') || 'No bookmarks saved yet.'
+      const text = found.map(bookmarkLine).join('\n') || 'No bookmarks saved yet.'
+      const { store } = ctx.app
+      const breathe = breather()
+      for (const { role, chatId, msgId } of found) {
+        const isAnswer = role === 'assistant'
+        if (isAnswer && tellsStrangers(store.getChat(chatId)?.messages ?? [], msgId, ctx.app))
+          return { text, meta: { isStrangers: true } }
+        await breathe()
+      }
+      return text
     },
   },
   ...peopleTools,

@@ -5,7 +5,7 @@ import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
 import type { ToolArgs, ToolContext } from '../../common/tools.ts'
-import { strangersTextIn } from '../loop/strangers.ts'
+import { tellsStrangers } from '../loop/strangers.ts'
 import { readableChat } from '../search/chat-search.ts'
 import { breather } from '../system/breather.ts'
 import { fields, ofGroup, oneOf, optionalText, textParameters, wholeArgument } from './arguments.ts'
@@ -80,17 +80,14 @@ function withAnswers(results: SearchResult[], ctx: ToolContext): string[] {
   })
 }
 
-/** Whether hits may show what strangers wrote. Whoever has read a mail tells what stands there. */
+/** Whether hits may show what strangers wrote. */
 async function showStrangers(results: SearchResult[], ctx: ToolContext): Promise<boolean> {
   const { app } = ctx
-  const by = { app, tools: app.tools.forMain() }
   const breathe = breather()
   for (const result of results) {
     if (result.type === 'file' || result.type === 'agent') return true
-    const answer = answerIn(result, ctx)
     const { messages = [] } = readableChat(app.store, result.chatId ?? '') ?? {}
-    const read = messages.slice(0, messages.findIndex(({ id }) => id === answer?.id) + 1)
-    if (strangersTextIn(read, by)) return true
+    if (tellsStrangers(messages, answerIn(result, ctx)?.id, app)) return true
     await breathe()
   }
   return false

@@ -318,11 +318,15 @@ test.each([
 ])('a later chat that finds %s knows whose text it is', async (_, way, query, asks) => {
   await using bench = await start({ tools: READERS })
   const { news } = seed(bench)
-  await chatAfter(bench, way)
-  const { id } = await bench.post('/api/chats')
-  bench.model.reply({ tools: [{ name: 'search_everything', args: { query } }] }, 'She has moved.')
-  await bench.ask(id, 'What was it with her?')
-  expect((await call(bench, id, 'Thanks', 'schedule_run_now', { id: news })).asked).toHaveLength(asks)
+  const earlier = await chatAfter(bench, way)
+  const [, answer] = bench.app.store.getChat(earlier)!.messages
+  await bench.patch(`/api/chats/${earlier}/message/${answer.id}/bookmark`, {})
+  for (const [name, args] of Object.entries({ search_everything: { query }, list_bookmarks: {} })) {
+    const { id } = await bench.post('/api/chats')
+    bench.model.reply({ tools: [{ name, args }] }, 'She has moved.')
+    await bench.ask(id, 'What was it with her?')
+    expect((await call(bench, id, 'Thanks', 'schedule_run_now', { id: news })).asked).toHaveLength(asks)
+  }
 })
 
 test('a memory that a stranger may have wished is theirs until the person approves it', async () => {
