@@ -17,19 +17,28 @@ export function awaitAnswers(script, canBeRead, names = new Set()) {
   const IS_READ = /^\s*(?:\?\.|[.[])/
   const NAME_BEHIND = /(?:function\s+)?(?!function\b)(#?[\w$]+)\s*\(/y
   const NAME_BEFORE = /(?<=(#?[\w$]+)\s*[=:]\s*)/y
+  const IN_TABLE = /(?<=[\w$'"]\s*:\s*)/y
   const RUNS_AT_ONCE = /(?<=(?<![\w$])\()/y
 
   const patternOf = (name) => name.replaceAll('$', '\\$')
-  const callsOf = (name) => new RegExp(`(?<![\\w$.#])(?:this\\.)?${patternOf(name)}(?=\\()`, 'g')
+  /** Things of the page, such as a list, may have a function of that name, too: there only what is used is waited for. */
+  const callsOf = (name) =>
+    new RegExp(
+      `(?:(?<![\\w$.#])(?:this\\.)?|(?<=(?:[!(&|=?:]|return)\\s*)(?:[\\w$]+\\.)+)${patternOf(name)}(?=\\()`,
+      'g',
+    )
   const foundAt = (pattern, at) => {
     pattern.lastIndex = at
     return pattern.exec(script)
   }
   const nameAt = (at) => (foundAt(NAME_BEHIND, at) ?? foundAt(NAME_BEFORE, at))?.[1]
-  const canWait = (at) => {
+  const canWait = (at, place) => {
     const name = nameAt(at)
-    const isClass = name && new RegExp(`\\bnew ${patternOf(name)}\\b`).test(script)
-    return !isClass && !foundAt(RUNS_AT_ONCE, at)
+    const isFound = (before, after) => new RegExp(`${before}${patternOf(name)}${after}`).test(script)
+    if (foundAt(RUNS_AT_ONCE, at) || (name && isFound('\\bnew ', '\\b'))) return false
+    // Who takes a check from a table of them calls it by no name, and would take the promise for a yes.
+    const isChecked = foundAt(IN_TABLE, at) && /(?:=>|return)[^;{}]*$/.test(script.slice(at, place))
+    return !isChecked || isFound('\\b', '\\(')
   }
   /** Where the functions around a place may begin, the nearest first. */
   const functionsAround = (place) => {
@@ -40,7 +49,7 @@ export function awaitAnswers(script, canBeRead, names = new Set()) {
       else if (found.endsWith('{')) open.push(index)
       else arrow = index
     }
-    return [arrow, ...open.reverse()].filter(canWait)
+    return [arrow, ...open.reverse()].filter((at) => canWait(at, place))
   }
   const endOfCall = (from) => {
     for (let depth = 0, at = from; ; at = QUOTED_OR_BRACKET.lastIndex) {

@@ -37,6 +37,16 @@ test.each([
     'function Game() { this.end = () => { confirm("?") }; this.end() }\nnew Game()',
     'function Game() { this.end = async () => { await confirm.answer("?") }; this.end() }\nnew Game()',
   ],
+  [
+    'a helper in an object',
+    'const ui = { sure: (q) => confirm(q) }\nb.onclick = () => { b.sure(); if (ui.sure("?")) go() }',
+    'const ui = { sure: async (q) => await confirm.answer(q) }\nb.onclick = async () => { b.sure(); if (await ui.sure("?")) go() }',
+  ],
+  [
+    'a check from a table',
+    'const checks = { age: (n) => n > 17 || confirm("?") }\nif (checks[field](n)) go()',
+    undefined,
+  ],
   ['what runs at once', 'const app = (function () { confirm("?"); return {} })()', undefined],
   ['a constructor', 'class A { constructor() { confirm("?") } }', undefined],
   ['a script that cannot be read', 'f = () => { confirm("?") ', undefined],
