@@ -189,7 +189,7 @@ export class Playbooks {
     const entry = this.#removed.get(id)
     if (!entry || !this.#mayChange(entry, caller)) return false
     this.#removed.release(id)
-    this.#write([entry, ...this.#read()])
+    this.putBack(entry)
     return true
   }
 
