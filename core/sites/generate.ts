@@ -6,8 +6,8 @@ import { recordOf } from '../../common/records.ts'
 import { DEFAULT_SITE_PAGES, DEFAULT_SITE_TEMPLATE, INDEX_FILE, type SiteFile } from '../../common/sites.ts'
 import { asText } from '../../common/text.ts'
 import { callLadder, type LadderRun, modelLadder } from '../models/ladder.ts'
-import { handlersIn, normalPath, validateSiteFiles, withHead } from './validate.ts'
-import { withOwnFiles, writtenFiles } from './written-files.ts'
+import { handlersIn, validateSiteFiles, withHead } from './validate.ts'
+import { placeOf, withOwnFiles, writtenFiles } from './written-files.ts'
 
 const MAX_TOKENS = 16_000
 /** Characters of the present site that the model gets to read. */
@@ -115,7 +115,7 @@ function filesIn(reply: string, { name, previous = [] }: SiteBrief) {
   const given = written.map((file) => {
     const { path, content } = recordOf(file)
     if (typeof content !== 'string') throw new UnusableAnswer('each file needs a path and text content')
-    return { path: normalPath(asText(path)), content }
+    return { path: placeOf(asText(path)), content }
   })
   const kept = previous.filter(({ path }) => !given.some((file) => file.path === path))
   const files = withOwnFiles([...given, ...kept])

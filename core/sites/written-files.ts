@@ -14,8 +14,17 @@ const LANGUAGES = new Map([
   ['javascript', SCRIPT_FILE],
 ])
 const FILE_NAME = /[\w./-]+\.\w+/g
+/** An address outside of the site. */
+const ELSEWHERE = /^(\w+:|\/\/)/
 const ENDS = /\n *(?:`{3,}|~{3,})\s*$/
 const PAGE = /(?:<!doctype|<html).*<\/html>/is
+
+/** Where a file belongs: many models call the style and the script by other names, such as css/style.css. */
+export function placeOf(given: string): string {
+  const path = normalPath(given)
+  const own = /\.(css|js)$/.exec(path)
+  return own && !isAllowedPath(path) ? LANGUAGES.get(own[1])! : path
+}
 
 /** Nothing where the reply holds no file. What broke off is none. */
 export function writtenFiles(reply: string): unknown[] | undefined {
@@ -27,7 +36,7 @@ export function writtenFiles(reply: string): unknown[] | undefined {
     const about = block.trimStart().split('\n', 1)[0].replace(/^\W+/, '')
     const above = pieces[i - 1].trimEnd().split('\n').at(-1)!
     const path =
-      `${about} ${above}`.match(FILE_NAME)?.map(normalPath).find(isAllowedPath) ?? LANGUAGES.get(about.trim())
+      `${about} ${above}`.match(FILE_NAME)?.map(placeOf).find(isAllowedPath) ?? LANGUAGES.get(about.trim())
     return path ? { path, content: codeIn(block.trimStart()) ?? '' } : []
   })
   const page = files.length ? undefined : reply.match(PAGE)?.[0]
@@ -35,11 +44,19 @@ export function writtenFiles(reply: string): unknown[] | undefined {
   return files.length ? files : undefined
 }
 
-const isStyle = (tag: Tag) => tag.name === 'style'
+/** Whether the tag asks for a file of the site that none of its files can be. */
+function isStray(tag: Tag, name: string): boolean {
+  const address = attributeOf(tag, name)
+  return !!address && !ELSEWHERE.test(address) && !isAllowedPath(normalPath(address))
+}
+
+const isStyle = (tag: Tag) =>
+  tag.name === 'style' ||
+  (tag.name === 'link' && attributeOf(tag, 'rel') === 'stylesheet' && isStray(tag, 'href'))
 /** Data beside the page, such as its description for search engines, is no code. */
 const isScript = (tag: Tag) =>
   tag.name === 'script' &&
-  attributeOf(tag, 'src') === undefined &&
+  (attributeOf(tag, 'src') === undefined || isStray(tag, 'src')) &&
   !attributeOf(tag, 'type')?.endsWith('json')
 
 const refersTo = (page: string, path: string) =>
@@ -47,9 +64,12 @@ const refersTo = (page: string, path: string) =>
     ['src', 'href'].some((name) => normalPath(attributeOf(tag, name) ?? '') === path),
   )
 
-/** What the page says between these tags goes into a file of its own, since no script inside a page runs. */
-function movedOut(page: string, path: string, isInline: (tag: Tag) => boolean, link: string) {
-  const tags = [...startTags(page)].filter(isInline)
+/**
+ * What the page says between these tags goes into a file of its own, since no script inside a page runs. Those that ask
+ * for it by another name give way to its link.
+ */
+function movedOut(page: string, path: string, isOwn: (tag: Tag) => boolean, link: string) {
+  const tags = [...startTags(page)].filter(isOwn)
   const texts = tags.map(({ start, end }) =>
     page
       .slice(start, end)

@@ -137,6 +137,10 @@ test.each([
     'in files of their names',
     `### \`index.html\`\n\`\`\`html\n${pageWith('<h1>Pipes</h1><script src="app.js"></script>')}\n\`\`\`\n\n**styles.css**\n\`\`\`\nh1 { color: red }\n\`\`\`\n\`\`\`js app.js\ndocument.body.dataset.ran = 'yes'\n\`\`\``,
   ],
+  [
+    'in files of other names',
+    `### index.html\n\`\`\`html\n${pageWith('<h1>Pipes</h1><script src="js/main.js"></script>', '<link rel="stylesheet" href="style.css">')}\n\`\`\`\n### style.css\n\`\`\`css\nh1 { color: red }\n\`\`\`\n### js/main.js\n\`\`\`javascript\ndocument.body.dataset.ran = 'yes'\n\`\`\``,
+  ],
 ])('a page that a model wrote %s is a site', async (_, reply) => {
   await using bench = await start()
   bench.model.reply(reply)
