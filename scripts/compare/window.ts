@@ -4,7 +4,7 @@
  * "click Copy code", "right-click photo.png", "double-click Kiel".
  */
 import { setTimeout as sleep } from 'node:timers/promises'
-import puppeteer, { type Browser, type KeyInput, type Page } from 'puppeteer-core'
+import puppeteer, { type Browser, type Frame, type KeyInput, type Page } from 'puppeteer-core'
 import { findChromium } from '../chromium.mjs'
 import { type Program, until } from './program.ts'
 
@@ -121,7 +121,7 @@ export async function act(page: Page, gesture: string): Promise<void> {
 }
 
 /** What `read` finds in the page once it no longer changes. */
-export async function settled<T>(page: Page, read: () => T, pause = SETTLED): Promise<T> {
+export async function settled<T>(page: Page | Frame, read: () => T, pause = SETTLED): Promise<T> {
   let last = ''
   let now = JSON.stringify(await page.evaluate(read))
   for (let looks = 0; looks < LOOKS && now !== last; looks++) {
