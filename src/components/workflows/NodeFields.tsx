@@ -101,7 +101,9 @@ function Prompt({ graph, node }: NodeProps) {
     const [from, to] = wasEntered.current
       ? [box.selectionStart, box.selectionEnd]
       : [text.length, text.length]
-    box.setRangeText(reference, from, to, 'end')
+    // A heading of the second result would otherwise stand in the last line of the first.
+    const gap = box.value.slice(0, from).endsWith('}}') ? '\n\n' : ''
+    box.setRangeText(gap + reference, from, to, 'end')
     box.focus()
     configure(node, 'prompt', box.value)
   }

@@ -109,13 +109,16 @@ test('drawn, joined and run by mouse, at any pan and zoom', async () => {
   await page.keyboard.type(' well')
   await page.click(box('Output'))
   await press(page, 'Insert the result of Agent')
+  await press(page, 'Insert the result of Start')
 
   // The editor's copy outlasts the panel.
   await press(page, 'Hide workflows')
   await press(page, 'Show workflows')
   const workflow = await save(bench, page)
   expect(joinsOf(workflow)).toEqual(['Start>Agent', 'Agent>Approval', 'Approval>Output'])
-  expect(workflow.nodes).toMatchObject([{ x: 40, y: 80 }, { x: 500, y: 130 }, {}, {}])
+  const [first, , agent] = workflow.nodes
+  const prompt = `{{${agent.id}.output}}\n\n{{${first.id}.output}}`
+  expect(workflow.nodes).toMatchObject([{ x: 40, y: 80 }, { x: 500, y: 130, config: { prompt } }, {}, {}])
 
   bench.model.reply({ status: 400, message: 'Too warm.' })
   await press(page, 'Run workflow')
