@@ -60,16 +60,18 @@ export async function searchWeb(
     const unasked = failures.length > 0 && `One search engine could not be asked (${failures.join('; ')}).`
     return lines(`No results for "${query}".`, unasked, 'Try fewer or other words.')
   }
-  const problem = `no search engine could be asked (${failures.join('; ')}).`
+  const [problem, advice] = isOffline(failures)
+    ? [OFFLINE, 'Tell the user so.']
+    : [`no search engine could be asked (${failures.join('; ')}).`, TRY_LATER]
   return {
-    text: `The search for "${query}" could not be made, so nothing is known of its results: ${problem} ${isOffline(failures) ? OFFLINE : TRY_LATER}`,
+    text: `The search for "${query}" could not be made, so nothing is known of its results: ${problem} ${advice}`,
     meta: { failedWith: 503, problem, sources: [] },
   }
 }
 
 const isOffline = (failures: string[]) =>
   failures.every((failure) => /ENOTFOUND|EAI_AGAIN|ENETUNREACH/.test(failure))
-const OFFLINE = 'Brennic AI seems to have no internet connection: tell the user so.'
+const OFFLINE = 'Brennic AI seems to have no internet connection.'
 const TRY_LATER =
   'Try again in some minutes, or read addresses that you know with web_fetch. Tell the user that the search failed.'
 

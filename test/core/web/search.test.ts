@@ -195,7 +195,7 @@ test('without a network the search says that it could not ask', async () => {
   expect(text).toMatch(/could not be made.*no internet connection/)
   expect(meta).toMatchObject({
     failedWith: 503,
-    problem: expect.stringMatching(/^no search engine .*could be asked \(/),
+    problem: 'Brennic AI seems to have no internet connection.',
   })
   Object.assign(config, { duckDuckGo, bing })
 })
