@@ -21,10 +21,13 @@ export function awaitAnswers(script, canBeRead, names = new Set()) {
   const RUNS_AT_ONCE = /(?<=(?<![\w$])\()/y
 
   const patternOf = (name) => name.replaceAll('$', '\\$')
-  /** Things of the page, such as a list, may have a function of that name, too: there only what is used is waited for. */
+  /**
+   * Things of the page, such as a list, may have a function of that name, too: there only what is used is waited for. To
+   * look back from a letter only keeps a script with long gaps quick.
+   */
   const callsOf = (name) =>
     new RegExp(
-      `(?:(?<![\\w$.#])(?:this\\.)?|(?<=(?:[!(&|=?:]|return)\\s*)(?:[\\w$]+\\.)+)${patternOf(name)}(?=\\()`,
+      `(?:(?<![\\w$.#])(?:this\\.)?|(?=[\\w$])(?<=(?:[!(&|=?:]|return)\\s*)(?:[\\w$]+\\.)+)${patternOf(name)}(?=\\()`,
       'g',
     )
   const foundAt = (pattern, at) => {
