@@ -40,7 +40,8 @@ export function awaitAnswers(script, canBeRead, names = new Set()) {
     const isFound = (before, after) => new RegExp(`${before}${patternOf(name)}${after}`).test(script)
     if (foundAt(RUNS_AT_ONCE, at) || (name && isFound('\\bnew ', '\\b'))) return false
     // Who takes a check from a table of them calls it by no name, and would take the promise for a yes.
-    const isChecked = foundAt(IN_TABLE, at) && /(?:=>|return)[^;{}]*$/.test(script.slice(at, place))
+    const isChecked =
+      foundAt(IN_TABLE, at) && !/^on/i.test(name) && /(?:=>|return)[^;{}]*$/.test(script.slice(at, place))
     return !isChecked || isFound('\\b', '\\(')
   }
   /** Where the functions around a place may begin, the nearest first. */

@@ -43,6 +43,11 @@ test.each([
     'const ui = { sure: async (q) => await confirm.answer(q) }\nb.onclick = async () => { b.sure(); if (await ui.sure("?")) go() }',
   ],
   [
+    'what a button does, beside its other properties',
+    'make("button", { id: 1, onClick: () => confirm("?") && go() })',
+    'make("button", { id: 1, onClick: async () => await confirm.answer("?") && go() })',
+  ],
+  [
     'a check from a table',
     'const checks = { age: (n) => n > 17 || confirm("?") }\nif (checks[field](n)) go()',
     undefined,
