@@ -1,7 +1,7 @@
 import { THEME_IDS } from '../../common/decks.ts'
 import { fields, ofGroup, optionalText, text, whole } from './arguments.ts'
 import { attachedId } from './attached-file.ts'
-import { fileIdOf } from './documents.ts'
+import { fileIdOf } from './named-document.ts'
 
 /** The deck is saved also after a time-out, so a model that tried again would make a second one. */
 const TIMEOUT_MS = 15 * 60_000

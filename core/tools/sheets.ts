@@ -13,7 +13,7 @@ import { AGG_FNS } from '../sheets/statistics.ts'
 import { canUseFile, savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
 import { fields, ofGroup, optionalText, text, textParameters } from './arguments.ts'
 import { attachedId, nameInChat } from './attached-file.ts'
-import { fileIdOf } from './documents.ts'
+import { fileIdOf } from './named-document.ts'
 
 const PROFILE_ROWS = 50
 /** A step is saved with its chat, and after a quote that was never closed one cell holds the whole file. */

@@ -8,8 +8,8 @@ import { isToolGroup, type SpawnOptions } from '../../agents/spawn.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
 import { fields, listOf, TEXT_LIST, text, textsOf } from '../arguments.ts'
 import { attachedId } from '../attached-file.ts'
-import { fileIdOf } from '../documents.ts'
 import { modelNamed } from '../model-named.ts'
+import { fileIdOf } from '../named-document.ts'
 
 /** A step that waits for agents outlasts that wait. */
 export const WAITING_STEP_MS = LONG_WAIT_MS + 10 * 60_000

@@ -10,7 +10,7 @@ import { openableFile } from '../../pc/openable-file.ts'
 import { uploadBytes } from '../../uploads/uploads.ts'
 import { fields, text, textArgument } from '../arguments.ts'
 import { attachedId } from '../attached-file.ts'
-import { fileIdOf } from '../documents.ts'
+import { fileIdOf } from '../named-document.ts'
 import { ACTION_TIME, REF, refOf } from './actions.ts'
 import { after, type BrowserTool } from './step.ts'
 

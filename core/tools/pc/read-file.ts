@@ -16,7 +16,7 @@ import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
 import { canUseFile, readAttachmentText, uploadAt } from '../../uploads/uploads.ts'
 import { fields, textArgument, whole, wholeArgument } from '../arguments.ts'
 import { attachedId, messageNamed } from '../attached-file.ts'
-import { fileIdOf } from '../documents.ts'
+import { fileIdOf } from '../named-document.ts'
 import { documentPart, pdfPart, readOffice, readPdf, type Wanted } from './read-document.ts'
 
 const DEFAULT_LINES = 2000
