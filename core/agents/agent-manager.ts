@@ -27,7 +27,7 @@ import {
   stopSwarm,
   stopWorkers,
 } from './steering.ts'
-import { type RunningJob, startJob, takeOverJob } from './swarm-job.ts'
+import { type RunningJob, saveReports, startJob, takeOverJob } from './swarm-job.ts'
 import { SwarmJobs } from './swarm-jobs-file.ts'
 import { Turnstile } from './turnstile.ts'
 import { wait, waitWithProgress } from './wait.ts'
@@ -106,8 +106,9 @@ export class AgentManager {
   launchSwarm = this.#method(launchSwarm)
   /** Has a swarm waited for, merged, exported and announced in the background, also across restarts. */
   startJob = this.#method(startJob)
-  /** For whoever merges the swarm itself: its job tells nothing more. Gives what the job had begun with. */
+  /** For whoever merges the swarm itself, and then saves the reports as its job would have: that tells nothing more. */
   takeOverJob = this.#method(takeOverJob)
+  saveReports = this.#method(saveReports)
   /** Waits for the workers, has their reports merged, and gives the agent that wrote the answer. */
   reconcile = this.#method(reconcile)
   /** Writes every report into a folder under `dir` (else Downloads), and gives its path. */

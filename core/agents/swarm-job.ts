@@ -40,7 +40,7 @@ export async function runJob(manager: AgentManager, swarmId: string, job: SwarmJ
     const outcome = await combine(manager, swarmId, job, running.stop.signal)
     if (outcome.aborted) return
     const { signal } = (running.telling = new AbortController())
-    await saveReports(manager, swarmId, job, outcome)
+    outcome.saved = await saveReports(manager, swarmId, job)
     await announce(manager, swarmId, job, outcome, signal)
     if (!signal.aborted) manager.jobs.end(swarmId)
   } catch (error) {
@@ -50,15 +50,14 @@ export async function runJob(manager: AgentManager, swarmId: string, job: SwarmJ
   }
 }
 
-/** When the job began whose merges may be used again. */
-export function takeOverJob(manager: AgentManager, swarmId: string): number | undefined {
+export function takeOverJob(manager: AgentManager, swarmId: string): SwarmJob | undefined {
   const job = manager.jobs.get(swarmId)
   if (!job?.createdBy) return
   const running = manager.swarmJobs.get(swarmId)
   running?.stop.abort()
   running?.telling?.abort()
   manager.jobs.end(swarmId)
-  return job.startedAt
+  return job
 }
 
 /** Waits for the workers, merges their reports and saves them. */
@@ -70,7 +69,7 @@ export async function finishSwarm(
   progress?: Progress,
 ): Promise<Outcome> {
   const outcome = await combine(manager, swarmId, job, stop, progress)
-  if (!outcome.aborted) await saveReports(manager, swarmId, job, outcome)
+  if (!outcome.aborted) outcome.saved = await saveReports(manager, swarmId, job)
   return outcome
 }
 
@@ -95,15 +94,15 @@ async function combine(
   return signal.aborted ? { ...outcome, aborted: true } : outcome
 }
 
-async function saveReports(
+/** Gives the folder, if the job wants one. */
+export async function saveReports(
   manager: AgentManager,
   swarmId: string,
-  { exportDir }: SwarmJob,
-  outcome: Outcome,
-): Promise<void> {
+  { exportDir }: Pick<SwarmJob, 'exportDir'>,
+): Promise<string | undefined> {
   if (exportDir === null || manager.members(swarmId)[0]?.private) return
   try {
-    outcome.saved = await exportSwarm(manager, swarmId, exportDir)
+    return await exportSwarm(manager, swarmId, exportDir)
   } catch (error) {
     console.error(`The reports of swarm ${swarmId} could not be saved:`, error)
   }

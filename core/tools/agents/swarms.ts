@@ -204,7 +204,7 @@ async function merge(
 ) {
   const { app, chatId, owner, signal, progress } = ctx
   using _ = app.chats.awaitsAgents(chatId, agentIds)
-  const reuseFrom = app.agents.takeOverJob(swarmId)
+  const job = app.agents.takeOverJob(swarmId)
   try {
     const reconciler = await app.agents.reconcile({
       swarmId,
@@ -214,13 +214,14 @@ async function merge(
       owner,
       signal,
       progress,
-      reuseFrom,
+      reuseFrom: job?.startedAt,
     })
     markTold(agentIds, ctx)
     return reconciler
   } finally {
     // Whoever stops this answer still gets the swarm's.
-    if (signal.aborted && reuseFrom) app.agents.mergeAgain(swarmId)
+    if (job && signal.aborted) app.agents.mergeAgain(swarmId)
+    else if (job) await app.agents.saveReports(swarmId, job)
   }
 }
 

@@ -122,6 +122,10 @@ test('a swarm that a model calls by its name is paused, goes on and is stopped',
 
 const LONE = { name: 'spawn_agent', args: { name: 'Cities', task: 'One' } }
 const PAIR = { name: 'spawn_agents', args: { swarm_name: 'Pair', agents: ['One', 'Two'], wait: false } }
+const SWARM = {
+  name: 'spawn_swarm',
+  args: { swarm_name: 'Pair', goal: 'Look', count: 2, areas: ['One', 'Two'], task_template: '{focus}' },
+}
 const APART = { name: 'spawn_agents', args: { ...PAIR.args, reconcile: false } }
 
 test.each([
@@ -130,7 +134,8 @@ test.each([
   ['a few agents', [PAIR], [/^\*\*Swarm "Pair" finished\.[^#]* min\.\n\nMerged\.$/]],
   ['a few agents that were merged', [PAIR, 'reconcile_agents'], []],
   ['a few agents that nobody merges', [APART], [/Report on One$/, /Report on Two$/]],
-])('what %s brought stands in the chat once, and in no folder', async (_, steps, expected) => {
+  ['a swarm that was merged', [SWARM, 'reconcile_agents'], []],
+])("what %s brought stands in the chat once, and only a swarm's in a folder", async (_, steps, expected) => {
   const downloads = await ownDownloads()
   await using bench = await start()
   const held = holdAnswers(bench.model)
@@ -154,7 +159,7 @@ test.each([
     return messages.slice(2).map(({ parts }: AssistantMessage) => (parts[0] as TextPart).text)
   }
   await expect.poll(notes).toEqual(expected.map((words) => expect.stringMatching(words)))
-  expect(existsSync(downloads)).toBe(false)
+  expect(existsSync(downloads)).toBe(steps[0] === SWARM)
 })
 
 test('what an agent brings after its failure was retried comes into its chat, too', async () => {
