@@ -36,6 +36,15 @@ function endInner(open: Map<string, unknown>, { depth }: Item): void {
   for (const form of open.keys()) if (form.length - 1 > depth) open.delete(form)
 }
 
+/** The list that goes on with an item, or begins with it. */
+function listOf(item: Item, open: Map<string, List>): List | undefined {
+  endInner(open, item)
+  if (item.number === 1) open.set(item.form, { lines: [], words: new Set(), hasMore: false })
+  const list = open.get(item.form)
+  if (item.number === (list?.lines.length ?? 0) + 1) return list
+  open.delete(item.form)
+}
+
 /** The lists that count from 1. */
 export function listsIn(sections: DocumentSection[]): Lists {
   const all: List[] = []
@@ -46,19 +55,16 @@ export function listsIn(sections: DocumentSection[]): Lists {
     let above: List | undefined
     for (const line of paragraphs.flatMap((text) => text.split('\n')).filter(Boolean)) {
       const item = itemOf(line)
-      let list: List | undefined
+      const list = item && listOf(item, open)
       if (item) {
-        endInner(open, item)
-        if (item.number === 1) open.set(item.form, { lines: [], words: new Set(), hasMore: false })
-        list = open.get(item.form)
-        if (item.number === 1) all.push(list!)
         if (lists.has(line)) shared.add(line)
         lists.set(line, undefined)
-        if (list && item.number === list.lines.length + 1) {
-          list.hasMore ||= item.number > 1 && above !== list
-          list.lines.push(line)
-          list.words.add(item.word)
-        } else open.delete(item.form)
+      }
+      if (item && list) {
+        if (item.number === 1) all.push(list)
+        list.hasMore ||= item.number > 1 && above !== list
+        list.lines.push(line)
+        list.words.add(item.word)
       }
       above = list
     }
@@ -70,28 +76,39 @@ export function listsIn(sections: DocumentSection[]): Lists {
   return lists
 }
 
+/** An item after all edits. */
+interface Placed {
+  number: number
+  isNew: boolean
+  list?: List
+}
+
+/** Whether an item counts on from the last one of its form. */
+function goesOn({ number, isNew, list }: Placed, last: Placed): boolean {
+  // Others may have been taken out between the two.
+  if (list && list === last.list) return true
+  if (number === last.number + 1) return isNew || last.isNew
+  // One was put in with the number of its neighbour.
+  return number === last.number && isNew !== last.isNew && !!(isNew ? last.list : list)
+}
+
 /** Lets the lists go on counting that have changed since then, and tells so. */
 export function numberAnew(sections: DocumentSection[], lists: Lists): string {
   const changed: string[] = []
   const begun = new Set<List>()
   for (const section of sections) {
-    const open = new Map<string, Item & { now: number; isNew: boolean; list?: List }>()
+    const open = new Map<string, Placed & { now: number }>()
     const numbered = (line: string): string => {
       const item = itemOf(line)
       if (!item) return line
       endInner(open, item)
       const last = open.get(item.form)
-      const isNew = !lists.has(line)
       const list = lists.get(line)
-      const isBesideNew = isNew !== last?.isNew
-      const isNext = item.number === (last?.number ?? 0) + 1 && (isBesideNew || isNew || last?.list === list)
-      // Another was taken out between the two, or one was put in with the number of its neighbour.
-      const isLeft = !!list && last?.list === list
-      const isDoubled = item.number === last?.number && isBesideNew && !!(isNew ? last.list : list)
+      const placed = { number: item.number, isNew: !lists.has(line), list }
       const isFirst = !!list && !begun.has(list)
-      const now = last && (isNext || isLeft || isDoubled) ? last.now + 1 : isFirst ? 1 : item.number
+      const now = last && goesOn(placed, last) ? last.now + 1 : isFirst ? 1 : item.number
       if (list) begun.add(list)
-      open.set(item.form, { ...item, now, isNew, list: isNew && now > 1 ? last?.list : list })
+      open.set(item.form, { ...placed, now, list: placed.isNew && now > 1 ? last?.list : list })
       if (now === item.number) return line
       changed.push(line.replace(/\d+/, String(now)))
       return changed.at(-1)!
