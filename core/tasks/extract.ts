@@ -87,7 +87,10 @@ function arranged(app: App, { owner }: Chat): (text: string) => boolean {
     ...plans.flatMap(({ title, prompt }) => [title, prompt]),
     ...app.tasks.list({ owner, status: 'open' }).map(({ text }) => text),
   ].map(wordSet)
-  return (text) => known.some((words) => areAlike(wordSet(text), words))
+  return (text) => {
+    const words = wordSet(text)
+    return known.some((others) => areAlike(words, others))
+  }
 }
 
 /** The chat is private or was deleted, or the program ends. */
