@@ -2,14 +2,8 @@ import katex from 'katex'
 import 'katex/contrib/mhchem'
 import { parseHTML } from 'linkedom'
 import { expect, test } from 'vitest'
-import { formulaPieces, formulaText, type MathElement } from '../../common/written/formula-signs.ts'
-
-const treeOf = (element: Element): MathElement => ({
-  name: element.localName,
-  attributes: Object.fromEntries(Array.from(element.attributes, ({ name, value }) => [name, value])),
-  text: element.children.length ? '' : element.textContent,
-  children: [...element.children].map(treeOf),
-})
+import { formulaPieces, formulaText } from '../../common/written/formula-signs.ts'
+import { mathOf } from '../../src/components/reply/formula-letters.ts'
 
 test.each([
   ['s^2 = \\frac{1}{n-1}\\sum_{i=1}^{n}(x_i-\\bar{x})^2', 's² = 1/(n − 1) ∑ᵢ₌₁ⁿ (xᵢ − x̅)²'],
@@ -23,6 +17,6 @@ test.each([
   ['\\ce{2H2 + O2 -> 2H2O}, \\ce{SO4^2-}', '2 H₂ + O₂ → 2 H₂O, SO₄²⁻'],
 ])('a formula reads as one would type it: %s', (tex, expected) => {
   const { document } = parseHTML(katex.renderToString(tex, { output: 'mathml', strict: false }))
-  const text = formulaText(formulaPieces(treeOf(document.querySelector('math')!)))
+  const text = formulaText(formulaPieces(mathOf(document.querySelector('math')!)))
   expect(text.replace(/\s/g, ' ')).toBe(expected)
 })

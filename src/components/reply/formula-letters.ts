@@ -2,7 +2,7 @@ import { formulaPieces, type MathElement } from '../../../common/written/formula
 
 /** Letters and mails draw no formula: it leaves the window in letters, of which some stand above or below the line. */
 export const formulaLetters = (formula: Element): Node[] =>
-  formulaPieces(treeOf(formula.querySelector('math')!)).map(({ text, script }) =>
+  formulaPieces(mathOf(formula.querySelector('math')!)).map(({ text, script }) =>
     script ? Object.assign(document.createElement(script), { textContent: text }) : new Text(text),
   )
 
@@ -12,9 +12,9 @@ export function paragraphOf(nodes: Node[]): HTMLElement {
   return paragraph
 }
 
-const treeOf = (element: Element): MathElement => ({
+export const mathOf = (element: Element): MathElement => ({
   name: element.localName,
   attributes: Object.fromEntries(Array.from(element.attributes, ({ name, value }) => [name, value])),
   text: element.children.length ? '' : element.textContent,
-  children: [...element.children].map(treeOf),
+  children: [...element.children].map(mathOf),
 })
