@@ -301,20 +301,18 @@ function persona(app: App, chat: Chat, owner: string | null | undefined): string
 }
 
 function agentIntroduction(app: App, { agent, tools }: AgentPromptContext): string {
-  if (app.tenant)
-    return lines(
-      `You are "${agent.name}", a background agent working for Brennic AI for ${app.tenant.name}.`,
-      today(timezoneOfChat(parentChat(app, agent))),
-      ...(tools.length ? ORGANISATION_AGENT : AGENT_WITHOUT_TOOLS),
-      ...(saysIfUndone(agent) ? [SAY_SO] : []),
-    )
+  const { tenant } = app
   const names = new Set(tools.map((tool) => tool.name))
   const shell = carriedText(platform.shell, names)
+  const place = tenant
+    ? `for ${tenant.name}.`
+    : `on the user's ${platform.pc} "${hostname()}"${shell && ` (${shell})`}`
+  const howToWork = tenant ? ORGANISATION_AGENT : HOST_AGENT
   return lines(
-    `You are "${agent.name}", a background agent working for Brennic AI on the user's ${platform.pc} "${hostname()}"${shell && ` (${shell})`}`,
+    `You are "${agent.name}", a background agent working for Brennic AI ${place}`,
     today(timezoneOfChat(parentChat(app, agent))),
     ...(names.has('browser_open') ? [BROWSER_AGENT] : []),
-    ...(tools.length ? HOST_AGENT : AGENT_WITHOUT_TOOLS),
+    ...(tools.length ? howToWork : AGENT_WITHOUT_TOOLS),
     ...(saysIfUndone(agent) ? [SAY_SO] : []),
   )
 }
