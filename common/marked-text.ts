@@ -28,11 +28,12 @@ const WHOLE = [
 ]
 /** Longer ones are lines to write on, or mean themselves. */
 const BOLD = String.raw`(?<!\*)\*{2,3}(?!\*)`
-const MARKS = [String.raw`(?<!\*)\*{1,3}(?!\*)`, '(?<!_)_{1,2}(?!_)', '(?<!~)~~(?!~)']
+const MARKS = [String.raw`(?<!\*)\*{1,3}(?!\*)`, '(?<!_)_(?!_)', '(?<!~)~~(?!~)']
 const ALL = new RegExp([...WHOLE, ...MARKS].join('|'), 'gm')
 const BOLD_ONLY = new RegExp(BOLD, 'g')
 
-const LOOKS = { '*': 'isItalic', '**': 'isBold', _: 'isItalic', __: 'isBold', '~~': 'isStruck' } as const
+/** "__init__" is a name in programs. */
+const LOOKS = { '*': 'isItalic', '**': 'isBold', _: 'isItalic', '~~': 'isStruck' } as const
 type Sign = keyof typeof LOOKS
 
 /** A sign that begins or ends a look, or a piece that is whole. */

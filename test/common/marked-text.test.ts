@@ -14,7 +14,7 @@ const shown = (text: string) =>
     .join('')
 
 test.each([
-  ['**Due:** _now_, ~~20 €~~15 €, __all__', '{B|Due:} {I|now}, {S|20 €}15 €, {B|all}'],
+  ['**Due:** _now_, ~~20 €~~15 €', '{B|Due:} {I|now}, {S|20 €}15 €'],
   ['***stop*** **a *b*** ***a** b*', '{B I|stop} {B|a }{B I|b} {B I|a}{I| b}'],
   ['`**kwargs` and **`x`**', '{C|**kwargs} and {B C|x}'],
   [
@@ -35,7 +35,7 @@ test.each([
 test.each([
   'Kund*innen und Schüler*innen',
   'All *.doc and *.txt, 2*3*4, (a)*(b)*(c), 5 * 3 * 2',
-  'snake_case_name, C:\\Temp\\_old_, https://a.test/_x_/',
+  'snake_case_name, def __init__(self), C:\\Temp\\_old_, https://a.test/_x_/',
   'Köln, __.__.2027, ____________',
   'Price* without tax\n*until May',
   "it`s Ann`s, [no](javascript:x), [a](b.pdf), '**'",
