@@ -16,7 +16,7 @@ export function awaitAnswers(script, canBeRead, names = new Set()) {
   /** Something is done at once with what a call brings. */
   const IS_READ = /^\s*(?:\?\.|[.[])/
   const NAME_BEHIND = /(?:function\s+)?(?!function\b)(#?[\w$]+)\s*\(/y
-  const NAME_BEFORE = /(?<=(#?[\w$]+)\s*[=:]\s*)/y
+  const NAME_BEFORE = /(?<=(#?[\w$]+)['"]?\s*[=:]\s*)/y
   const IN_TABLE = /(?<=[\w$'"]\s*:\s*)/y
   const RUNS_AT_ONCE = /(?<=(?<![\w$])\()/y
 
@@ -37,8 +37,8 @@ export function awaitAnswers(script, canBeRead, names = new Set()) {
   const nameAt = (at) => (foundAt(NAME_BEHIND, at) ?? foundAt(NAME_BEFORE, at))?.[1]
   const canWait = (at, place) => {
     const name = nameAt(at)
-    const isFound = (before, after) => new RegExp(`${before}${patternOf(name)}${after}`).test(script)
-    if (foundAt(RUNS_AT_ONCE, at) || (name && isFound('\\bnew ', '\\b'))) return false
+    const isFound = (before, after) => name && new RegExp(before + patternOf(name) + after).test(script)
+    if (foundAt(RUNS_AT_ONCE, at) || isFound('\\bnew ', '\\b')) return false
     // Who takes a check from a table of them calls it by no name, and would take the promise for a yes.
     const isChecked =
       foundAt(IN_TABLE, at) && !/^on/i.test(name) && /(?:=>|return)[^;{}]*$/.test(script.slice(at, place))

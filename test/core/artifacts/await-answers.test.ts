@@ -49,7 +49,7 @@ test.each([
   ],
   [
     'a check from a table',
-    'const checks = { age: (n) => n > 17 || confirm("?") }\nif (checks[field](n)) go()',
+    'const checks = { "age": (n) => n > 17 || confirm("?") }\nif (checks[field](n)) go()',
     undefined,
   ],
   ['what runs at once', 'const app = (function () { confirm("?"); return {} })()', undefined],
