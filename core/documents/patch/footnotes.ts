@@ -1,10 +1,10 @@
 /** New footnotes in a Word document that somebody else made. They look like those that it has. */
 
 import type { Op } from '../edits/operations.ts'
+import { type Notes, textWithoutNotes } from '../footnotes.ts'
 import { refuse } from '../model.ts'
-import { type Notes, textWithoutNotes } from '../notes.ts'
 import { XML_HEAD } from '../write/package.ts'
-import { type NoteLooks, notesPart, withNotes } from '../write/word-notes.ts'
+import { type NoteLooks, notesPart, withNotes } from '../write/word-footnotes.ts'
 import { NOTE_NAMED } from '../write/word-runs.ts'
 import type { OfficePackage } from './package.ts'
 import { markedRuns } from './paragraph.ts'

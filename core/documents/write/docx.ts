@@ -3,8 +3,8 @@ import { codeIn, isTableRow } from '../../../common/markdown.ts'
 import { COUNTED, withBoxes, withoutBoldMarks, withoutQuoteMarks } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
 import { isPartMarked } from '../edits/headings.ts'
+import { notesApart } from '../footnotes.ts'
 import { blocksOf } from '../model.ts'
-import { notesApart } from '../notes.ts'
 import { type Picture, pictureRun, picturesIn } from './drawings.ts'
 import {
   frontParts,
@@ -16,7 +16,7 @@ import {
   relationships,
 } from './package.ts'
 import { CELL_LOOKS } from './word-columns.ts'
-import { NOTE_STYLE, NOTES_OF_WORD, notesPart, withNotes } from './word-notes.ts'
+import { NOTE_STYLE, NOTES_OF_WORD, notesPart, withNotes } from './word-footnotes.ts'
 import { BOLD, CODE, runOf, wordRuns } from './word-runs.ts'
 import { type CellText, isTableStart, tablesApart, wordTable } from './word-table.ts'
 import { titleApart } from './word-title.ts'

@@ -33,7 +33,7 @@ export function linkTo(address: string, runs: string): string {
   return mark('begin') + target + mark('separate') + runs + mark('end')
 }
 
-/** Stands where a footnote is named, until `word-notes.ts` knows its text. */
+/** Stands where a footnote is named, until `word-footnotes.ts` knows its text. */
 export const noteNamed = (name: string) => `<note name="${name}"/>`
 export const NOTE_NAMED = /<note name="([^"]+)"\/>/g
 

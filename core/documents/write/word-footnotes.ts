@@ -1,5 +1,5 @@
 /** The footnotes of a Word document. */
-import type { Notes } from '../notes.ts'
+import type { Notes } from '../footnotes.ts'
 import { NAMESPACES, officeType, type PackagePart, type Relationship } from './package.ts'
 import { NOTE_NAMED, runOf, wordRuns } from './word-runs.ts'
 
