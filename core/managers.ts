@@ -186,12 +186,15 @@ declare module '../common/app.ts' {
     webLink?: WebLink
     /** The organisations by id, each built at its first use and kept until the program ends. */
     webTenants?: Map<string, App>
-    /** The listener of web mode, while it runs. It knows whether other members than this one have windows open. */
+    /**
+     * The listener of web mode, while it runs. It knows whether anybody but this one has a window open in an organisation
+     * that uses that key of the router.
+     */
     web?: {
       server: Server
       port: number
       requestedPort: number
-      othersAreHere(but?: string | null): boolean
+      othersAreHere(key: string, but?: string | null): boolean
     } | null
     /** Starts, stops or moves web mode as the setting `web` says. Fails when its port cannot be had. */
     syncWeb?(): Promise<void>

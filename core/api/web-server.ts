@@ -78,8 +78,10 @@ async function startWeb(host: App, requestedPort: number, isClosed: () => boolea
   const server = http.createServer(LIMITS, (req, res) => void answer(host, visitors, req, res))
   await listen(server, requestedPort)
   const { port } = server.address() as AddressInfo
-  const othersAreHere = (but?: string | null) =>
-    visitors.entries().some(([user, visits]) => user !== but && visits.values().some(isMemberHere))
+  const isHereWith = (key: string) => (visit: Visit) =>
+    !isOver(visit) && host.webTenants!.get(visit.org)?.models.orKey().key === key
+  const othersAreHere = (key: string, but?: string | null) =>
+    visitors.entries().some(([user, visits]) => user !== but && visits.values().some(isHereWith(key)))
   host.web = { server, port, requestedPort, othersAreHere }
   console.info(`Brennic AI web mode listening on ${HOST}:${port}`)
 }
@@ -100,8 +102,8 @@ function dropUnlisted(host: App): void {
 
 /** What one person does in one organisation and role. */
 interface Visit {
-  /** They belong to an organisation, and are not the host itself. */
-  isMember: boolean
+  /** "*" for the host itself. */
+  org: string
   /** When the front end forwarded their last request, whatever they asked for. */
   heardAt: number
   streams: Set<ServerResponse>
@@ -114,7 +116,6 @@ type Visitors = Map<string, Map<string, Visit>>
 const RETURN = 15_000
 
 const isOver = ({ heardAt }: Visit) => Date.now() - heardAt > config.webStay.longest
-const isMemberHere = (visit: Visit) => visit.isMember && !isOver(visit)
 
 /**
  * Only the front end knows who has another role now, and a stream never asks it again. So when somebody comes as
@@ -123,7 +124,7 @@ const isMemberHere = (visit: Visit) => visit.isMember && !isOver(visit)
 function visitOf(visitors: Visitors, { user, org, role }: Sender): Visit {
   const visits = visitors.getOrInsertComputed(user, () => new Map())
   const visit = visits.getOrInsertComputed(`${org} ${role}`, () => ({
-    isMember: org !== '*',
+    org,
     heardAt: 0,
     streams: new Set(),
   }))

@@ -16,7 +16,7 @@ export function lineOf(host: App, key: string, ref: ModelRef): RateLimit {
   const isFree = isFreeVariant(ref)
   return host.models.routerLines.getOrInsertComputed(
     `${key} ${isFree ? '' : ref.id}`,
-    () => new RateLimit((owner) => !!host.web?.othersAreHere(owner), isFree ? FREE_REQUESTS : undefined),
+    () => new RateLimit((owner) => !!host.web?.othersAreHere(key, owner), isFree ? FREE_REQUESTS : undefined),
   )
 }
 

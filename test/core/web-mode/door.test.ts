@@ -169,10 +169,15 @@ test('who has left hears nothing more in a window that is still open, and everyb
   await using bench = await start()
   const front = await withFrontEnd(bench)
   const [ann, bob] = await Promise.all([front.enter(ANN), front.enter(BOB)])
-  const { clients } = bench.app.webTenants!.get('acme')!.events
+  const { events, models, store } = bench.app.webTenants!.get('acme')!
+  const { clients } = events
   const before = new Set(clients.keys())
-  const areOthersHere = () => [ANN, BOB].map(({ user }) => bench.app.web!.othersAreHere(user))
+  const { key } = models.orKey()
+  const areOthersHere = () => [ANN, BOB].map(({ user }) => bench.app.web!.othersAreHere(key, user))
   expect(areOthersHere()).toEqual([true, true])
+  store.setSecret('openrouterKey', 'own-key')
+  expect(areOthersHere()).toEqual([false, false])
+  store.setSecret('openrouterKey', '')
 
   // The front end forwards nothing more of Bob's; Ann's window goes on asking.
   const now = Date.now()
