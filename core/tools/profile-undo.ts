@@ -29,7 +29,10 @@ const withoutUse = (person?: PersonProfile) => person && { ...person, lastSeenAt
 
 function toldOf(person: PersonProfile, before?: PersonProfile): string {
   const known = new Set(before?.facts.map(({ text }) => text))
-  const news = person.facts.flatMap(({ text }) => (known.has(text) ? [] : text))
+  // A memory stands there behind the name.
+  const news = person.facts.flatMap(({ text }) =>
+    known.has(text) ? [] : text.replace(`${person.name}: `, ''),
+  )
   const verb = before ? 'Changed the profile of' : 'Added a profile of'
   return news.length ? `Noted of ${whoIs(person)}: ${news.join('; ')}` : `${verb} ${whoIs(person)}`
 }

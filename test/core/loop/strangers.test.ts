@@ -185,6 +185,9 @@ test('a change can be taken back only as long as nobody has gone on with it', as
   })
   const undo = step.meta!.undo!
   expect(undo.changed).toBe('Noted of Carla: Is nice')
+  const chess = await call(bench, id, 'Ida plays chess', 'remember', { fact: 'Plays chess', person: 'Ida' })
+  expect(chess.step.meta!.undo!.changed).toBe('Noted of Ida: Plays chess')
+  await bench.post('/api/tools/undo', { id: chess.step.meta!.undo!.id })
   expect(await open()).toMatchObject([undo])
 
   app.people.promptBlock('What does Carla say?', {})
