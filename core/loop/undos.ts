@@ -69,13 +69,13 @@ export class Undos {
     const undo = this.#kept.get(id)
     if (!undo || !maySee(undo, owner)) throw new StatusError(404, 'This can no longer be undone.')
     if (!(await isAsLeft(undo))) {
-      this.#open(undo, false)
+      this.#setOpen(undo, false)
       throw new StatusError(409, 'It was changed since, and stays as it is.')
     }
     try {
       await undo.run()
     } catch (error) {
-      if (error instanceof StatusError && error.status === 409) this.#open(undo, false)
+      if (error instanceof StatusError && error.status === 409) this.#setOpen(undo, false)
       throw error
     }
     this.#end(undo)
@@ -84,19 +84,19 @@ export class Undos {
 
   #end(undo: KeptUndo): void {
     this.#kept.delete(undo.id)
-    this.#open(undo, false)
+    this.#setOpen(undo, false)
   }
 
   async #check(): Promise<void> {
     this.#isChecking = false
     const breathe = breather()
     for (const undo of this.#kept.values()) {
-      if (!undo.isOutside) this.#open(undo, await isAsLeft(undo))
+      if (!undo.isOutside) this.#setOpen(undo, await isAsLeft(undo))
       await breathe()
     }
   }
 
-  #open(undo: KeptUndo, isOpen: boolean): void {
+  #setOpen(undo: KeptUndo, isOpen: boolean): void {
     if (undo.isOpen === isOpen) return
     undo.isOpen = isOpen
     this.#tell(undo)
