@@ -37,7 +37,7 @@ let library: Functions | undefined
 
 /** Nothing where the result is unknown. */
 export function callLibrary(name: string, terms: Term[]): Value | undefined {
-  if (!TRIED.has(name) || (IN_STEPS.includes(name) && Number(terms[1]) > MOST_STEPS)) return
+  if (!TRIED.has(name) || (IN_STEPS.includes(name) && Math.abs(Number(terms[1])) > MOST_STEPS)) return
   const given = terms.map(OF_NUMBERS.test(name) ? numbersOf : OF_DAYS.includes(name) ? withoutTime : asRows)
   const result = resultOf(name, given)
   if (result instanceof Error) return FAILURES.includes(result.message) ? Number.NaN : undefined

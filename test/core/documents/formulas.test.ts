@@ -349,6 +349,7 @@ test.each([
   ['=COUNTIF(A2:A5,"01.*")', UNKNOWN],
   // It would go on for hours.
   ['=WORKDAY(A2,1000000000)', UNKNOWN],
+  ['=WORKDAY(A2,-1000000000)', UNKNOWN],
   ['=NO.SUCH(A2)', UNKNOWN],
 ] as [string, unknown, string[]?][])(
   '%s gives %s, as in spreadsheet programs',
