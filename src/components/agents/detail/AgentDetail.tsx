@@ -1,5 +1,5 @@
 import { Copy, Download, Link, Trash2 } from 'lucide-react'
-import { useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { type Agent, isActive, isReconciler } from '../../../../common/agents/agent.ts'
 import { api, post } from '../../../api/client.ts'
 import { Undos } from '../../activity/Undos.tsx'
@@ -40,6 +40,7 @@ export function AgentDetail({ agent }: { agent: Agent }) {
   const [source, openSource] = useState<number | null>()
   const closeSources = useCallback(() => openSource(undefined), [])
   const content = useFollowing(isLive && tab === 'Transcript')
+  const followUp = useFollowUp(isLive)
   const report = useRef<HTMLElement>(null)
   // What the reports were merged into is what one opens it for.
   const [isAnswer] = useState(() => isReconciler(agent))
@@ -119,11 +120,15 @@ export function AgentDetail({ agent }: { agent: Agent }) {
       </div>
       {!isLive && (
         <SendLine
+          ref={followUp.field}
           keptAs={`follow-up ${id}`}
           aria-label="Follow-up for this agent"
           placeholder="Give this agent a follow-up…"
           button={{ children: 'Send', variant: 'primary', 'aria-label': 'Send follow-up' }}
-          send={(text) => post(`/api/agents/${id}/message`, { text })}
+          send={(text) => {
+            followUp.write()
+            return post(`/api/agents/${id}/message`, { text })
+          }}
         />
       )}
       <SourcesDrawer
@@ -169,6 +174,28 @@ function Export({ id }: { id: string }) {
 }
 
 const copyReport = async (text: string) => tellCopied('Report', await copyMarkdown(text))
+
+/** The field for a follow-up goes while the agent works. Whoever wrote there, and is nowhere else by then, goes on in it. */
+function useFollowUp(isLive: boolean) {
+  const field = useRef<HTMLInputElement>(null)
+  const hasWritten = useRef(false)
+  /** What has had the focus since the field went. */
+  const heir = useRef<Element>(null)
+  useEffect(() => {
+    if (!isLive && heir.current === document.activeElement) field.current?.focus()
+    heir.current = null
+    if (!isLive || !hasWritten.current) return
+    hasWritten.current = false
+    // The window gives the focus to another place just after this.
+    setTimeout(() => {
+      heir.current = document.activeElement
+    })
+  }, [isLive])
+  const write = () => {
+    hasWritten.current = true
+  }
+  return { field, write }
+}
 
 /** Keeps the end of what grows inside a scrolling box in view, unless the person reads further up. */
 function useFollowing(isOn: boolean) {

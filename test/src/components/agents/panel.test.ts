@@ -63,6 +63,8 @@ test('an agent is started from the form, watched, sent on and removed', async ()
   await page.keyboard.press('Enter')
   pressed.resolve(null)
   await page.waitForSelector('.agents-report ::-p-text(Still well.)')
+  // Whoever types on writes to the agent, and not into the chat.
+  await page.waitForSelector(`${named('Follow-up for this agent')}:focus`)
   await press(page, 'Back to all agents')
   await see(page, 'started by you')
   await press(page, 'Open Audit the repo now')
