@@ -88,6 +88,10 @@ export function useFollowing(hasMessages: boolean): Following {
     const onClick = ({ target }: Event) => {
       if (target instanceof Element && target.closest(UNFOLDS)) hold()
     }
+    // By Tab from outside: the engine scrolls there, and what it lays out on the way must not lead back.
+    const onFocus = ({ target }: FocusEvent) => {
+      if ((target as Element).matches(':focus-visible')) hold()
+    }
     const onSelection = () => {
       const selection = getSelection()
       isChosen.current = !!selection && !selection.isCollapsed && grower.contains(selection.anchorNode)
@@ -127,6 +131,7 @@ export function useFollowing(hasMessages: boolean): Following {
     scroller.addEventListener('wheel', onWheel, { passive: true, signal })
     scroller.addEventListener('touchmove', hold, { passive: true, signal })
     scroller.addEventListener('keydown', hold, { signal })
+    scroller.addEventListener('focusin', onFocus, { signal })
     scroller.addEventListener('click', onClick, { capture: true, signal })
     document.addEventListener('selectionchange', onSelection, { signal })
     return () => {

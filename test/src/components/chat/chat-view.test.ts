@@ -101,6 +101,15 @@ test('whoever goes to an answer by key finds all of its headings, also while muc
   )
   const page = await openChat(bench, await longChat(bench, 20, `\n\n${sections.join('\n\n')}`))
   await page.waitForSelector('article:last-of-type h2')
+  // Tab leads from the bars to the first message, and the list does not go back to its end.
+  await page.focus(named('Show checkpoints'))
+  await page.keyboard.press('Tab')
+  const endOfFocused = () =>
+    page.evaluate(async () => {
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+      return document.activeElement!.closest('article')!.getBoundingClientRect().bottom
+    })
+  expect(await endOfFocused()).toBeGreaterThan(0)
   await page.evaluate(function move() {
     requestAnimationFrame(move)
   })
@@ -705,6 +714,8 @@ test('enlarged to 200 or 300 %, lines of an answer are seen above the message bo
     await expect.poll(async () => (await seen()).lines, { message: `${width} px` }).toBeGreaterThan(room)
     expect((await seen()).isSendSeen).toBe(true)
   }
+  await page.type('#composer', 'A message of several lines. '.repeat(6))
+  expect((await seen()).isSendSeen).toBe(true)
   await page.mouse.move(200, 100)
   const title = () => page.$eval('.chat-header', (bar) => bar.getBoundingClientRect().top)
   await expect
