@@ -111,6 +111,11 @@ export class MemoryService {
     if (kept.length < this.#entries.length) this.#save(kept)
   }
 
+  /** What such texts had been remembered as. */
+  putBack(entries: MemoryEntry[]): void {
+    if (entries.length) this.#save([...this.#entries, ...entries])
+  }
+
   /** Whoever moves back to Bonn lives there, not in Rome. */
   #sayAgain(entry: MemoryEntry, about = entry.about): void {
     entry.saidAt = Date.now()

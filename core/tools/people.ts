@@ -73,8 +73,6 @@ export const peopleTools = ofGroup('memory', [
   {
     name: 'people_update',
     risk: 'write',
-    // The memory of that fact goes, too.
-    lasts: ({ remove_fact }) => !!remove_fact,
     description:
       'Correct a people profile by id or name (relationship, organization, role, contact, notes). new_name corrects the name, fact adds a fact, remove_fact takes out one that is wrong or no longer true.',
     parameters: fields([], textParameters('id', 'name', 'new_name', ...FIELDS, 'fact', 'remove_fact')),

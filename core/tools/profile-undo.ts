@@ -4,22 +4,28 @@ import type { ToolContext, Undo } from '../../common/tools.ts'
 
 /** Does something to profiles. Gives what that returned, and the way back. */
 export function changingProfiles<Done>(
-  { app: { people }, owner }: ToolContext,
+  { app: { people, memory }, owner }: ToolContext,
   change: () => Done,
 ): { done: Done; undo?: Undo } {
   const before = new Map(structuredClone(people.list({ owner })).map((person) => [person.id, person]))
+  const memories = memory.list(owner)
   const done = change()
   const changed = people.list({ owner }).filter((person) => !isDeepStrictEqual(person, before.get(person.id)))
   if (!changed.length) return { done }
   const ids = changed.map(({ id }) => id)
+  // What a profile has lost is remembered no longer.
+  const kept = new Set(memory.list(owner).map(({ id }) => id))
+  const forgotten = memories.filter(({ id }) => !kept.has(id))
   const undo = {
     changed: changed.map((person) => toldOf(person, before.get(person.id))).join('; '),
     left: () => ids.map((id) => withoutUse(people.get(id, { owner }))),
-    run: () =>
+    run: () => {
       people.putBack(
         ids.flatMap((id) => before.get(id) ?? []),
         ids.filter((id) => !before.has(id)),
-      ),
+      )
+      memory.putBack(forgotten)
+    },
   }
   return { done, undo }
 }
