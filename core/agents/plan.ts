@@ -20,7 +20,7 @@ const KEY_LENGTH = 140
 
 /** Where a plan falls short, assignments are given out again, to be looked at in another way. */
 const LENSES = [
-  'with current 2025-2026 sources and real numbers',
+  'with current sources and real numbers',
   'looking for mistakes, edge cases and failure modes',
   'comparing how the best competitors or experts handle it',
   'with step-by-step detail someone could act on today',
