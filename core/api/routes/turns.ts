@@ -14,6 +14,7 @@ const WHICH = { msgId: is.required(is.text) }
 export const MESSAGE = {
   ...TURN,
   text: is.plain,
+  hasPasted: is.flag,
   attachmentIds: is.list(is.text),
   model: is.orNull(MODEL_REF),
   clientId: is.text,
