@@ -7,6 +7,7 @@ const TEXT_OR_NONE = is.orNull(is.text)
 
 const QUESTION = {
   text: is.plain,
+  hasPasted: is.flag,
   screenshotId: TEXT_OR_NONE,
   screenshot_id: TEXT_OR_NONE,
   chatId: TEXT_OR_NONE,
@@ -31,6 +32,7 @@ export function registerQuickAskRoutes({ open }: Routes, app: App): void {
   open('POST', '/api/quickask/ask', QUESTION, ({ body, owner, who }) =>
     quickAsk.ask({
       text: body.text,
+      hasPasted: body.hasPasted,
       screenshotId: body.screenshotId ?? body.screenshot_id,
       chatId: body.chatId ?? body.chat_id,
       timezone: body.timezone,
