@@ -56,7 +56,6 @@ export function registerCodeHostRoutes({ host, open }: Routes, app: App): void {
     return { review, detail: { pr, files, skipped, checks } }
   })
 
-  // Open for as long as the person takes to answer.
   open('POST', '/api/github/prs/:owner/:repo/:n/post-review', POST, async ({ params, body, who, owner }) => {
     const ref = refOf(params)
     const payload = buildReviewPayload(app, ref, body, owner)

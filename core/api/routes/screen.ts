@@ -14,7 +14,6 @@ const CAPTURE = {
 export function registerScreenRoutes({ host }: Routes, app: App): void {
   const { approvals } = app
 
-  // Open for as long as the person takes to answer.
   host(
     'POST',
     '/api/screen/capture',

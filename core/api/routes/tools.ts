@@ -10,7 +10,6 @@ const CALL = { name: is.plain, args: is.orNull(is.record({})), caller: is.orNull
 export function registerToolRoutes({ open }: Routes, app: App): void {
   const { approvals } = app
 
-  // Open for as long as the person takes to answer.
   open('POST', '/api/tools/run', CALL, async ({ body, who }) => {
     const tool = app.tools.forMain().find(({ name }) => name === body.name)
     if (!tool) throw new StatusError(404, `No tool ${body.name}`)

@@ -22,7 +22,6 @@ export async function connectConnector(
   const { web, toast, setUi } = useAppStore.getState()
   const isElsewhere = isLimitedWebUser(web)
   let info!: ConnectionInfo
-  // Asked only once the tab is open: a long request that takes its place in line while a tab opens can get lost.
   async function signInPage() {
     info = await askConnector<ConnectionInfo>(id, 'connect')
     return [info.authUrl].find(isWebAddress)
