@@ -19,6 +19,7 @@ import {
   useIsChatCovered,
   useIsDrawerOpen,
   useIsSidebarShown,
+  useIsUnderPanel,
   usePanel,
 } from './side-columns.ts'
 import { TopBar } from './TopBar.tsx'
@@ -84,6 +85,7 @@ function Main() {
 function Canvas() {
   const chatId = useAppStore((state) => state.chatId)
   const isOpen = useAppStore((state) => state.ui.canvas)
+  const isCovered = useIsUnderPanel()
   const show = (canvas: boolean) => useAppStore.getState().setUi({ canvas })
   const Board = places.canvas
   if (!chatId || !Board) return null
@@ -98,6 +100,7 @@ function Canvas() {
       type="button"
       className="frame-canvas-tab"
       aria-label="Open canvas board"
+      inert={isCovered}
       onClick={() => show(true)}
     >
       <span>Canvas board</span>

@@ -54,11 +54,18 @@ const IS_BOARD_OVER = '(max-width: 1679px)'
 /** A chat of no more pixels is then out of sight. */
 const UNDER_BOARD = 600
 
-/** A narrow window has no room beside the chat: whatever is open lies over it. `measure` is the chat's `ref`. */
-export function useIsChatCovered() {
+/** A narrow window has no room beside the chat: the chat list or a panel lies over it and over its board's button. */
+export function useIsUnderPanel(): boolean {
   const isDrawer = useIsDrawerOpen()
   const isNarrow = useIsMobile()
   const isOpen = !!usePanel()
+  return isDrawer || (isNarrow && isOpen)
+}
+
+/** Whether anything lies over the chat, the board included. `measure` is the chat's `ref`. */
+export function useIsChatCovered() {
+  const isUnderPanel = useIsUnderPanel()
+  const isNarrow = useIsMobile()
   const hasBoard = useAppStore(({ ui, chatId }) => !!ui.canvas && !!chatId)
   const isBoardOver = useMedia(IS_BOARD_OVER)
   const [isSmall, setSmall] = useState(false)
@@ -68,7 +75,7 @@ export function useIsChatCovered() {
     return () => observer.disconnect()
   }, [])
   const isUnderBoard = hasBoard && isBoardOver && (isNarrow || isSmall)
-  return { measure, isCovered: isDrawer || (isNarrow && isOpen) || isUnderBoard }
+  return { measure, isCovered: isUnderPanel || isUnderBoard }
 }
 
 /**
