@@ -1,7 +1,6 @@
 import { Cloud, Monitor } from 'lucide-react'
 import { memo } from 'react'
 import { type Agent, isActive } from '../../../common/agents/agent.ts'
-import { isOfStudy } from '../../../common/agents/swarm.ts'
 import { plainLine } from '../../../common/markdown.ts'
 import { countNoun, factsLine } from '../../../common/text.ts'
 import { formatTokens } from '../../../common/tokens.ts'
@@ -101,8 +100,8 @@ export function AgentFailure({ agent }: { agent: Agent }) {
       recovery={recovery}
       agentId={id}
       message={failure}
-      // Nobody would take what it brings: the study itself tries again, or is continued.
-      onRetry={isOfStudy([agent]) ? null : undefined}
+      // Nobody would take what it brings: a study tries again itself, or is continued, as is a workflow in its panel.
+      onRetry={agent.staged ? null : undefined}
     />
   )
 }
