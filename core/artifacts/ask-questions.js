@@ -53,7 +53,14 @@ export function askQuestions(show) {
       get: () => now.call(event) ?? currentTarget,
       configurable: true,
     })
-    if (target.closest?.('a')) event.preventDefault()
+    const link = event.type === 'click' && !event.defaultPrevented && target.closest?.('a')
+    if (link) {
+      event.preventDefault()
+      event.preventDefault = () => held.delete(event)
+      const way = link.cloneNode()
+      way.removeAttribute('onclick')
+      held.set(event, () => way.click())
+    }
     const { checked } = target
     if (event.type === 'click' && checked !== undefined)
       event.preventDefault = () => {
@@ -100,4 +107,8 @@ export function askQuestions(show) {
     return (await answerTo(text, field)) ? field.value : null
   }
   window.prompt = Object.assign(without(null), { answer })
+  // A page may have a function of its own by that name.
+  Function.prototype.answer = function (...values) {
+    return this(...values)
+  }
 }

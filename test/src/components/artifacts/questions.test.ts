@@ -23,6 +23,7 @@ const PAGE = `<style>dialog:not([open]) { display: none }</style><ol id="done"><
   <form onsubmit="event.preventDefault(); note(confirm('Send?'))"><button id="send">Send</button></form>
   <form onsubmit="event.preventDefault(); price.value ? note(price.value) : (alert('Price?'), price.focus())"><input id="price"></form>
   <a id="link" href="#left" onclick="return confirm('Leave?')">Leave</a>
+  <button id="own" onclick="const confirm = (text, then) => then(text); confirm('Own', note)">Own</button>
   <p id="card" draggable="true" ondragend="dragged = null"
     ondragstart="dragged = this; event.dataTransfer.setData('text/plain', 'card 7')">Card</p>
   <p id="bin" ondragover="event.preventDefault()"
@@ -76,6 +77,7 @@ test('a page that asks first goes on as it was answered, and never with a yes th
     ['add', ['Add socks? OK'], 'socks'],
     ['over', ['Play again? OK'], 'true'],
     ['send', ['Send? OK'], 'true'],
+    ['own', [], 'Own'],
     ['link', ['Leave? Cancel'], ''],
   ]
   for (const [id, answers, outcome] of cases) {
@@ -89,6 +91,9 @@ test('a page that asks first goes on as it was answered, and never with a yes th
     await expect.poll(done, { message: id }).toBe(outcome)
   }
   expect(frame.url()).not.toContain('#left')
+  await frame.click('#link')
+  await answer('Leave?', 'OK')
+  await expect.poll(() => frame.url()).toContain('#left')
   expect(await frame.$eval('#tick', (box) => (box as HTMLInputElement).checked)).toBe(true)
   await frame.select('#list', 'b')
   await answer('Change?', 'Cancel')
