@@ -22,7 +22,7 @@ export function officeLines(file: Buffer): string {
     .flatMap((name) => [
       name.replace(/.*\//, '== '),
       ...each(text(name), /<a:p>.*?<\/a:p>/gs, bare).filter(Boolean),
-      ...each(text(name), /<row\b.*?(?:<\/row>|\/>)/gs, (row) =>
+      ...each(text(name), /<row\b[^>]*?(?:\/>|>.*?<\/row>)/gs, (row) =>
         each(row, /<c\b[^>]*?(?:\/>|>.*?<\/c>)/gs, (one) => cell(one, shared)).join(' | '),
       ),
     ])
