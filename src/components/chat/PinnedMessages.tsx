@@ -2,6 +2,7 @@ import { BookmarkMinus, PinOff } from 'lucide-react'
 import { useShallow } from 'zustand/react/shallow'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
+import { plainLine } from '../../../common/markdown.ts'
 import { countNoun } from '../../../common/text.ts'
 import type { BarProps } from '../../slots/bars.ts'
 import { useShownChat } from '../../store/pane-hooks.ts'
@@ -41,7 +42,7 @@ interface PinnedProps {
 
 function Pinned({ chatId, message, close }: PinnedProps) {
   const { setUi, setBookmarkPinned, removeBookmark } = useAppStore.getState()
-  const text = messageText(message).slice(0, MAX_TEXT)
+  const text = plainLine(messageText(message)).slice(0, MAX_TEXT)
   const jump = () => {
     close()
     setUi({ jumpMsgId: message.id })
