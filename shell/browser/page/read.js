@@ -100,10 +100,14 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     // `:is` passes over what is no selector any more.
     return `:is(${selectors.join()})`
   }
-  /** As the days of many a calendar, and a frame around the cells of many a sheet. */
-  const isForClicks = ({ cursor, boxShadow, outlineWidth }) =>
-    cursor === 'pointer' || boxShadow.includes('inset') || Number.parseFloat(outlineWidth) > 0
-  const withHand = new Set(document.querySelectorAll(selectorOf(isForClicks)))
+  const elementsUnderMouse = (isMeant) => new Set(document.querySelectorAll(selectorOf(isMeant)))
+  /** As the days of many a calendar. */
+  const withHand = elementsUnderMouse(({ cursor }) => cursor === 'pointer')
+  /** As the cells of many a sheet. A shadow that fills them is only the colour of the row under the mouse. */
+  const withFrame = elementsUnderMouse(
+    ({ boxShadow, outlineWidth }) =>
+      (boxShadow.includes('inset') && !/\d\dpx/.test(boxShadow)) || Number.parseFloat(outlineWidth) > 0,
+  )
   /** As what can be done with each row of many a list. */
   const appearing = selectorOf(({ visibility, opacity }) => visibility === 'visible' || opacity > 0)
   const isShown = (element) => element.checkVisibility({ visibilityProperty: true, opacityProperty: true })
@@ -145,7 +149,8 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
 
   /** Many a control is one only by its script, and by the hand that the mouse becomes there. */
   const hasHand = (element) =>
-    !!element && (getComputedStyle(element).cursor === 'pointer' || withHand.has(element))
+    !!element &&
+    (withHand.has(element) || withFrame.has(element) || getComputedStyle(element).cursor === 'pointer')
   function isWithinControl(element, controls = CONTROLS) {
     let outer = element
     while (outer && !outer.matches(controls)) outer = outer.assignedSlot ?? around(outer)
@@ -273,7 +278,8 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     .filter((element) => page.isVisible(element) || appearsInRow(element))
   const found = withoutPalettes(controls)
   // A large grid would leave no room for the buttons around it. Its texts stand below.
-  const all = found.length > limits.elements ? found.filter((element) => !isCell(element)) : found
+  const isOnlyCell = (element) => isCell(element) || (withFrame.has(element) && !element.matches(CONTROLS))
+  const all = found.length > limits.elements ? found.filter((element) => !isOnlyCell(element)) : found
   // A long page is listed from where it stands, with all that is in view: a dialog comes last in many a page.
   const spare = all.length - limits.elements
   const isBelow = (element) => page.shownBy(element).getBoundingClientRect().top > innerHeight

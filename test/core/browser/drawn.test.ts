@@ -307,7 +307,8 @@ test('an option far down is clicked in a list that closes when the page around i
 
 test('cells that open on a click are numbered, and say when they wait for Enter', async () => {
   const page =
-    await open(`<style>#sheet p { cursor: default } .amount:hover { box-shadow: inset 0 0 0 1px blue }</style>
+    await open(`<style>#sheet p { cursor: default } .amount:hover { box-shadow: inset 0 0 0 1px blue }
+    p:hover { box-shadow: inset 0 0 0 9999px #eee }</style>
     <p>Prices</p><label>Name</label><div id=sheet><p>Boots</p></div><div class=amount><span>80</span></div>
     <div role=grid tabindex=0><div role=row><div style="width: 99px">Kiel</div></div></div><script>
     document.querySelector('[role=row] div').ondblclick = ({ target }) => {
