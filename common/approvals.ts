@@ -7,6 +7,8 @@ export interface ApprovalRequest {
   risk: RiskName
   args: ToolArgs
   summary: string
+  /** What of others the model has read since the person's last message, unless the summary tells it. */
+  readFrom?: string
   createdAt: number
   chatId: string | null
   agentId: string | null

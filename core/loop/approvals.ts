@@ -11,6 +11,7 @@ interface ApprovalQuestion {
   risk: RiskName
   args?: ToolArgs
   summary?: string
+  readFrom?: string
   ctx?: CallerContext
   signal?: AbortSignal
   /** The words of the two buttons. Such a question is answered by itself: its yes allows nothing else. */
@@ -66,7 +67,8 @@ export class Approvals {
     })
   }
 
-  #describe({ id = uid('ap_'), tool, risk, args = {}, summary = '', ctx = {}, labels }: ApprovalQuestion) {
+  #describe(question: ApprovalQuestion) {
+    const { id = uid('ap_'), tool, risk, args = {}, summary = '', readFrom, ctx = {}, labels } = question
     const owner = this.ownerOf(ctx)
     const buttons = labels ?? ALWAYS_ASK[risk]
     const request: ApprovalRequest = {
@@ -75,6 +77,7 @@ export class Approvals {
       risk,
       args,
       summary,
+      ...(readFrom && { readFrom }),
       createdAt: Date.now(),
       chatId: ctx.chatId ?? null,
       agentId: ctx.agentId ?? null,

@@ -142,7 +142,9 @@ async function isAllowed(
     const labels = mayBeRepeated || isPlanted ? THIS_ONE : undefined
     const id = uid('ap_')
     onAsking?.(id)
-    const answer = app.approvals.request({ id, tool: tool.name, risk, args, summary, labels, ctx, signal })
+    const readFrom = !isPlanted && ctx.strangers?.isNew ? namesOf(ctx.strangers) : undefined
+    const asking = { tool: tool.name, risk, args, summary, readFrom }
+    const answer = app.approvals.request({ id, ...asking, labels, ctx, signal })
     if (isPlanted && !mayBeRepeated) for (const words of about) questions.answers.set(words, answer)
     return { answer }
   })

@@ -40,6 +40,7 @@ export function ApprovalCard({ request }: { request: ApprovalRequest }) {
         <Badge tone="warn">{request.risk}</Badge>
       </header>
       <p className="note">{originOf(request)}</p>
+      {request.readFrom && <p className="note truncate">May come from: {request.readFrom}</p>}
       {detail && (
         <ScrollingText>
           <Lines of={detail} />
