@@ -48,7 +48,8 @@ export function message(manager: AgentManager, id: string, text: string): LiveAg
   manager.saver.now(agent)
   enqueue(manager, [agent])
   // Its chat knows only that it did not finish.
-  if (hasFailed && !agent.swarmId && agent.createdBy === 'assistant') reportToChat(manager, agent)
+  const isAlone = !agent.swarmId && ['assistant', 'schedule'].includes(agent.createdBy)
+  if (hasFailed && isAlone) reportToChat(manager, agent)
   return agent
 }
 

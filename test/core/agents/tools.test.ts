@@ -172,6 +172,14 @@ test('what an agent brings after its failure was retried comes into its chat, to
   await bench.post('/api/recovery/retry', { agentId: (await allAgents(bench))[0].id })
   const text = '**Agent "Cities" finished.**\n\nRome'
   await expect.poll(notes).toMatchObject([{ failed: true }, { parts: [{ text }] }])
+
+  bench.model.reply('NOT DONE: It is closed.', 'Oslo')
+  const own = { name: 'Daily', task: 'Look again', parentChatId: chatId, createdBy: 'schedule' } as const
+  const { id: agentId } = bench.app.agents.spawn(own)
+  await expect.poll(() => bench.app.agents.get(agentId)?.error).toBe('It is closed.')
+  await bench.post('/api/recovery/retry', { agentId })
+  const answer = '**Agent "Daily" finished.**\n\nOslo'
+  await expect.poll(notes).toMatchObject([{}, {}, { parts: [{ text: answer }] }])
 })
 
 test('a finished swarm is called by its name in the chat that it worked for, and in no other', async () => {
