@@ -75,6 +75,14 @@ export function pageNames() {
     return words.findLast(({ cellIndex }) => cellIndex < cell.cellIndex)?.innerText
   }
 
+  /** Of an empty cell in a drawn sheet: those of its row, and of the head that bears the same number. */
+  function wordsInGrid(cell) {
+    const grid = cell.closest('[role=grid], [role=treegrid]')
+    const head = grid?.querySelector(`[role=columnheader][aria-colindex="${cell.ariaColIndex}"]`)
+    const title = cell.closest('[role=row]')?.querySelector('[role=rowheader], [role=gridcell]:not(:empty)')
+    return head && [title, head].flatMap((one) => one?.innerText.trim() || []).join(', ')
+  }
+
   /** The texts before an element or behind it, up to the next control, each with its place and what holds it. */
   function* textsFrom(element, isForward) {
     const controls = 'button, [role=button], input, select, textarea, h1, h2'
@@ -202,6 +210,7 @@ export function pageNames() {
       () => !isField(element) && wordsAround(element),
       () => element.matches('input, textarea') && wordsBeside(element),
       () => element.matches('input, textarea, select, td:empty') && wordsInTable(element),
+      () => element.matches('[role=gridcell]') && wordsInGrid(element),
       () => element.matches('input, textarea, select') && wordsNear(element),
       () => element.matches(`${TICK}, [role=switch], [role=checkbox]`) && wordsOfRow(element),
       // Boxes that choose among several share their name.

@@ -391,6 +391,11 @@ test('whatever people click has a number: links without an address, options and 
   ])
   const cells = '<div role=gridcell tabindex=-1>1</div>'
   expect(elementsOf(await open(`<button>Save</button>${cells.repeat(400)}`))).toEqual(['[1] button "Save"'])
+
+  const row = (role: string, ...words: string[]) =>
+    `<p role=row>${words.map((word, at) => `<b role=${role} aria-colindex=${at + 1} tabindex=-1 style="padding: 9px">${word}</b>`).join('')}</p>`
+  const sheet = `<div role=grid>${row('columnheader', 'Item', 'Price')}${row('gridcell', 'Tent', '')}</div>`
+  expect(elementsOf(await open(sheet))).toEqual(['[1] gridcell "Tent"', '[2] gridcell "Tent, Price"'])
 })
 
 test('entries of a menu and cells of a sheet can be clicked that say only that their words cannot be selected', async () => {
