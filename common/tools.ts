@@ -60,6 +60,8 @@ export interface CallerContext {
   resultRoom?: number
   /** What strangers wrote, where the model has read any: the call may be their wish. */
   strangers?: StrangersText
+  /** The person has pasted something into the chat. */
+  hasPasted?: boolean
 }
 
 export interface StrangersText {

@@ -72,7 +72,12 @@ export async function talkOf(app: App, chat: Chat, about: About): Promise<ChatTa
     helper,
     memory: kept,
     keepSummary: (checkpoint, last) => keepSummary(app, chat, checkpoint, last),
-    ctx: { chatId: chat.id, ...(chat.owner && { owner: chat.owner }), ...(strangers && { strangers }) },
+    ctx: {
+      chatId: chat.id,
+      ...(chat.owner && { owner: chat.owner }),
+      ...(strangers && { strangers }),
+      ...(messages.some((message) => message.role === 'user' && message.hasPasted) && { hasPasted: true }),
+    },
     signal,
   }
 }

@@ -164,7 +164,8 @@ async function outcomeOf(
 ): Promise<Ending> {
   const { text = '', images = [] } = result
   // Where nobody but the person has had a say, they have it as they wanted it.
-  const undo = result.undo && ctx.strangers && (await app.undos.keep(result.undo, ctx).catch(() => undefined))
+  const isOffered = result.undo && (ctx.strangers || ctx.hasPasted)
+  const undo = isOffered && (await app.undos.keep(result.undo!, ctx).catch(() => undefined))
   const isStrangers = isDownloaded(app, tool, shown)
   const meta = { ...result.meta, ...(undo && { undo }), ...(isStrangers && { isStrangers }) }
   const uploads = await Promise.all(images.map((image) => app.saveImage(image, `${tool.name}.png`, ctx)))
