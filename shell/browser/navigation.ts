@@ -18,14 +18,19 @@ const LOAD = { page: 30_000, history: 10_000 }
 /** A page that has not asked by then can ask nothing. */
 const FROZEN = 2000
 
-export async function navigate(tab: BrowserTab, typed: string, who: Who) {
-  const url = normalizeUrl(typed)
-  if (!(await gateOf(tab.browser.app).mayOpen(url))) throw new Error(CLOSED_ADDRESS)
+async function beforeGoing(tab: BrowserTab, who: Who): Promise<WebView> {
   await takeTurn(tab, who)
   if (!who.byPerson) await leaveText(tab)
   const view = await tab.opened
   await view.thaw()
   tab.hindrance = ''
+  return view
+}
+
+export async function navigate(tab: BrowserTab, typed: string, who: Who) {
+  const url = normalizeUrl(typed)
+  if (!(await gateOf(tab.browser.app).mayOpen(url))) throw new Error(CLOSED_ADDRESS)
+  const view = await beforeGoing(tab, who)
   const from = view.state.url
   const go = async () => {
     await load(view, url, typed).catch((error) => {
@@ -55,11 +60,7 @@ async function load(view: WebView, url: string, typed: string): Promise<void> {
 }
 
 export async function history(tab: BrowserTab, step: HistoryStep, who: Who): Promise<PagePlace> {
-  await takeTurn(tab, who)
-  if (!who.byPerson) await leaveText(tab)
-  const view = await tab.opened
-  await view.thaw()
-  tab.hindrance = ''
+  const view = await beforeGoing(tab, who)
   const go = async () => {
     await view.go(step)
     if (!who.byPerson) await settle(tab, AFTER.history, LOAD.history)
