@@ -82,7 +82,8 @@ function ContextUsage({ chatId, paneIndex }: BarProps & { chatId: string }) {
         <div>
           <span>Context</span>
           <Meter value={percent / 100} tone={toneOf(percent)} label={`Context ${percent}% used`} />
-          <span>
+          {/* The numbers come a moment later, and must not push the messages down. */}
+          <span className="min-w-22">
             {context ? `${thousands(context.used)} / ${thousands(context.limit)} (${percent}%)` : '…'}
           </span>
         </div>
