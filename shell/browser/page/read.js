@@ -223,8 +223,8 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
   /** Over a text the mouse is a bar, unless the page says that it is there to be clicked. Over labels it never is one. */
   const isArrow = (element) => getComputedStyle(element).cursor === 'default'
   const hasArrow = (element) =>
-    hasWords(element) &&
     isArrow(element) &&
+    hasWords(element) &&
     isFirstInBox(element) &&
     !element.querySelector(CONTROLS) &&
     !isWithinControl(element, `${CONTROLS}, label`) &&
