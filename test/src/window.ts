@@ -87,3 +87,11 @@ export const setNetwork = (page: Page, isThere: boolean) =>
     Object.defineProperty(navigator, 'onLine', { value, configurable: true })
     dispatchEvent(new Event(value ? 'online' : 'offline'))
   }, isThere)
+
+/** What comes of a POST that is under way: at once, or later from an address of its own. */
+export const replyOf = (page: Page, path: string) =>
+  page.waitForResponse((reply) => {
+    const { pathname } = new URL(reply.url())
+    const isLate = pathname.startsWith('/api/replies/')
+    return reply.status() !== 202 && (isLate || (pathname === path && reply.request().method() === 'POST'))
+  })

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { draftIn, gone, named, openWindow, press, pressText, say, see } from '../../window.ts'
+import { draftIn, gone, named, openWindow, press, pressText, replyOf, say, see } from '../../window.ts'
 
 const QUESTION = 'Friday or Saturday?'
 
@@ -76,7 +76,7 @@ test('a refused compare gives the words back, and a closed one stays closed unti
   await page.focus('#composer')
   await page.keyboard.press('Enter')
   await press(page, 'Close compare')
-  const replied = page.waitForResponse((response) => response.url().includes('/api/replies/'))
+  const replied = replyOf(page, '/api/compare')
   rest.resolve()
   await (await replied).json()
   await press(page, 'Compare answers')

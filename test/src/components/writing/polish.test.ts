@@ -4,7 +4,7 @@ import { taskOf } from '../../../core/agents/crew.ts'
 import type { ReceivedRequest } from '../../../fakes/http-server.ts'
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { draftIn, gone, named, openWindow, press, pressText, see } from '../../window.ts'
+import { draftIn, gone, named, openWindow, press, pressText, replyOf, see } from '../../window.ts'
 
 const PANEL = named('Writing assistant')
 
@@ -101,7 +101,7 @@ test('a failure, a late reply, a changed draft and another chat all leave the dr
   await select(page, 6, 12)
   await press(page, 'Polish draft')
   await see(page, 'shorter: second')
-  const arrived = page.waitForResponse((reply) => reply.url().includes('/api/replies/'))
+  const arrived = replyOf(page, '/api/writing/rewrite')
   late.resolve()
   await (await arrived).text()
   await page.locator('#composer').fill('First third')
