@@ -292,8 +292,9 @@ test('a window that comes back behind a dialog leaves the keyboard to its progra
   const dialog = await open(program)
   await frame.hide()
   await frame.show({ focus: false })
-  const order = await server.read(root, '_NET_CLIENT_LIST_STACKING')
-  expect(order.indexOf(own)).toBeLessThan(order.indexOf(program))
+  const stacked = () => server.read(root, '_NET_CLIENT_LIST_STACKING')
+  const order = async () => (await stacked()).filter((id) => [own, program].includes(id))
+  await expect.poll(order).toEqual([own, program])
   X.DestroyWindow(dialog)
   await expect.poll(active).toEqual([program])
   // Whoever wants the window gets it.
