@@ -114,7 +114,8 @@ test('neither a panel that opens nor "Reload" gives the keyboard to a page', asy
   const clickOn = async (name: string) => click(...(await cornerOf(`[aria-label="${name}"]`, 'left, top')))
   await clickOn('Message')
   await press('ctrl+a', 'Delete')
-  for (const name of ['Hide browser', 'Show browser']) await clickOn(name)
+  // Two quick clicks at one place are a double click, which presses a button once.
+  for (const name of ['Hide browser', 'Message', 'Show browser']) await clickOn(name)
   await expect.poll(pageIsSeen).toBe(true)
   await clickOn('Reload page')
   await press('h', 'i')
