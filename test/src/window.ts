@@ -76,7 +76,8 @@ export const see = (page: Page, text: string) => page.waitForSelector(`::-p-text
 export const said = (page: Page, text: string, timeout?: number) =>
   page.waitForSelector(`.sr-only[role=status]::-p-text(${text})`, { timeout })
 export const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
-export const press = (page: Page, name: string) => page.locator(named(name)).click()
+/** Not what only a screen reader still finds of a panel that has just closed. */
+export const press = (page: Page, name: string) => page.locator(`${named(name)}:not(.sr-only *)`).click()
 /** Also where the name is the button's own text. */
 export const pressNamed = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
 export const pressText = (page: Page, text: string) => page.locator(`button::-p-text(${text})`).click()
