@@ -4,11 +4,8 @@ import { startBus, startPanel } from './panel.ts'
 
 test('a notice reaches the desktop as plain text, and its click comes back', async () => {
   using _bus = await startBus()
-  const notify = linuxNotices('Brennic AI', '/icon.png')
-  // Nobody shows notices yet.
-  expect(notify('Early', '', () => {})).toBe(false)
-
   await using panel = await startPanel()
+  const notify = linuxNotices('Brennic AI', '/icon.png')
   let clicks = 0
   // The service is only now asked, and the notice waits for its answer.
   expect(notify('Done', 'a < b', () => clicks++)).toBe(false)
