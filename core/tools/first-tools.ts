@@ -30,9 +30,9 @@ const FIRST: Brief[] = [
   [
     'make_document',
     'kind title spec path?',
-    'Make a Word, Excel or PowerPoint file. spec: docx {doc:{sections:[{heading,paragraphs:["text or Markdown table"]}]}}, xlsx {sheets:[{name,rows:[["Rent",500],["Total",{f:"=SUM(B1:B1)"}]]}]}, pptx {slides:[{title,bullets:["text"]}]}',
+    'Make a Word, Excel or PowerPoint file. spec: docx {doc:{sections:[{heading,paragraphs:["text or Markdown table"]}]}}, xlsx {sheets:[{name,rows:[["Tea",5],["Total",{f:"=SUM(B1:B1)"}]]}]}, pptx {slides:[{title,bullets:["text"]}]}',
   ],
-  ['browser_open', 'url', 'Open a website to sign in, click or fill in forms.'],
+  ['browser_open', 'url', 'Open a website to sign in, click or fill forms.'],
   ['people_get', 'name?', 'What is known of a person.'],
   ['schedule_delete', 'id', 'Delete a reminder or event.'],
   [
@@ -46,7 +46,7 @@ const FIRST: Brief[] = [
   ['list_directory', 'path', 'List a folder.'],
   ['make_media', 'kind description', 'Make a picture or short video.'],
   ['screenshot_screen', '', "Look at the user's screen."],
-  ['recall_tool_result', 'id', 'Read a long result again.'],
+  ['recall_tool_result', 'id', 'Reread a long result.'],
 ]
 
 /** Others that come in when a talk needs them. */
