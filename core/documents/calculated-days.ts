@@ -24,21 +24,25 @@ const GIVES_FIRST = /^(?:MIN|MAX|IFERROR)$/i
 const DAY_NAME = /^=(IF\([^()]+,"",)?TEXT\(([^()",]+(?:\(\))?),"(d{3,4}|mmmm)"\)(\)?)$/i
 
 /**
- * The name of a day as the day itself in that format, unless a formula reads it: in a text, the letters for days are others in
- * each country, and a German program shows "dddd".
+ * The sheets with the names of days as the days themselves in that format, unless a formula reads them: in a text, the letters
+ * for days are others in each country, and a German program shows "dddd".
  */
-export function showDayNames(sheets: DocumentSheet[]): void {
+export function withDayNames(sheets: DocumentSheet[]): DocumentSheet[] {
   const named = sheets.flatMap(({ rows }, sheet) =>
     rows.flatMap((cells, row) =>
       cells.flatMap((cell, col) => {
         const [, start = '', day = '', numFmt = '', end = ''] = DAY_NAME.exec(cell.f ?? '') ?? []
-        return day && !start === !end ? { cell, sheet, row, col, f: `=${start}${day}${end}`, numFmt } : []
+        const shown: Cell = { ...cell, f: `=${start}${day}${end}`, numFmt: numFmt.toLowerCase(), fmt: 'date' }
+        return day && !start === !end ? { cell, sheet, row, col, shown } : []
       }),
     ),
   )
-  if (readersOf(asWorkbook(sheets), named).length) return
-  for (const { cell, f, numFmt } of named)
-    Object.assign(cell, { f, numFmt: numFmt.toLowerCase(), fmt: 'date' })
+  if (!named.length || readersOf(asWorkbook(sheets), named).length) return sheets
+  const shown = new Map(named.map(({ cell, shown }) => [cell, shown]))
+  return sheets.map((sheet) => ({
+    ...sheet,
+    rows: sheet.rows.map((cells) => cells.map((cell) => shown.get(cell) ?? cell)),
+  }))
 }
 
 export function showDays(rows: Cell[][]): void {

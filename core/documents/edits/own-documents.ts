@@ -8,7 +8,7 @@ import {
 } from '../../../common/documents.ts'
 import { isTableRow } from '../../../common/markdown.ts'
 import { asText, countNoun } from '../../../common/text.ts'
-import { showDayNames, showDays, showUnits } from '../calculated-days.ts'
+import { showDays, showUnits, withDayNames } from '../calculated-days.ts'
 import { areasOn } from '../formulas/areas.ts'
 import { calculatedCells } from '../formulas/calculated-cells.ts'
 import { asWorkbook, knownResults } from '../formulas/known-results.ts'
@@ -76,7 +76,6 @@ export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; d
   const lists = listsIn(before.doc.sections)
   const ir: Draft = { ...validateIr(before), emptied: new Set(), lists }
   const diff = runOps(ir.kind, list, OPERATIONS, ir)
-  showDayNames(ir.sheets)
   for (const { rows } of ir.sheets) {
     showDays(rows)
     showUnits(rows)
@@ -94,7 +93,7 @@ export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; d
 
 function tellFormulas(before: DocumentIr, { sheets, emptied }: Draft): string {
   const [was, now] = [before.sheets, sheets].map((sheets) => {
-    const resultOf = knownResults(sheets)
+    const resultOf = knownResults(withDayNames(sheets))
     return ({ sheet, row, col }: SheetCell) => resultOf(sheets[sheet].name, row, col)?.toString()
   })
   const known = new Set(before.sheets.flatMap(({ rows }) => rows.flat()).map(({ f }) => f))

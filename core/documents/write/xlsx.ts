@@ -7,6 +7,7 @@ import {
 } from '../../../common/documents.ts'
 import { sum } from '../../../common/numbers.ts'
 import { breather } from '../../system/breather.ts'
+import { withDayNames } from '../calculated-days.ts'
 import { soundFormula } from '../formulas/formula-grammar.ts'
 import { writtenFormula } from '../formulas/formulas.ts'
 import { isSpilling } from '../formulas/later-functions.ts'
@@ -65,7 +66,8 @@ interface Writing {
   breathe(): Promise<void>
 }
 
-export async function renderXlsx({ title, sheets }: DocumentIr): Promise<Uint8Array> {
+export async function renderXlsx({ title, sheets: given }: DocumentIr): Promise<Uint8Array> {
+  const sheets = withDayNames(given)
   const names = legalNames(sheets.map(({ name }) => name))
   // Of two sheets of one name, formulas mean the first.
   const renamed = new Map(sheets.map(({ name }, i) => [name.toLowerCase(), names[i]] as const).reverse())
