@@ -15,7 +15,8 @@ const QUOTE = 160
 /** For whoever works where nobody reads the reply before it is told as done, or others build on it. */
 export const SAY_SO =
   'If nothing of what the task asks for can be done, begin your last reply with the words "NOT DONE:", in English, and say why in one sentence.'
-const NOT_DONE = /^[\s*_#]*NOT DONE\b[\s*_:]*(.*)/
+/** Some models print the words in bold, and some the whole sentence. */
+const NOT_DONE = /^[\s*_#]*?([*_]{0,3})NOT DONE\b[\s*_:]*(.*?)\1?(?!.)/
 
 export class PoorReply extends Error {
   /** The beginning of a text that was cut off, for whoever finds no better one. */
@@ -44,9 +45,12 @@ export function wholeReply(
 
 /** Why the work was not done, by the words of whoever was to do it and was told `SAY_SO`. */
 export function notDone(reply: string, request: string): string | undefined {
-  const why = reply.match(NOT_DONE)?.[1] ?? (isRefusal(reply, request) ? reply : undefined)
+  const why = reply.match(NOT_DONE)?.[2] ?? (isRefusal(reply, request) ? reply : undefined)
   return why === undefined ? undefined : cutEnd(oneLine(why), QUOTE) || 'It was not done.'
 }
+
+/** For where the person has read already that it was not done. */
+export const withoutNotDone = (reply: string): string => reply.replace(NOT_DONE, '$2')
 
 /** Whether a text may be what was ordered in sections. Small models leave out the headings, or write a record. */
 export const isReport = (text: string): boolean => /^[#{]/m.test(text) || text.length > LONGEST_EXCUSE

@@ -8,6 +8,7 @@ import type { ScheduleKind, ScheduleRecord, ScheduleRun } from '../../common/sch
 import { truncate } from '../../common/text.ts'
 import { DAY, sleep } from '../../common/time.ts'
 import { modelForJob } from '../models/stand-in.ts'
+import { withoutNotDone } from '../models/whole-reply.ts'
 import { type Outcome, outcomeOf } from './outcome.ts'
 import type { ScheduleManager } from './schedule-manager.ts'
 
@@ -136,7 +137,7 @@ const reported: Step = async ({ app, ending }, record, run) => {
   // One that says itself that nothing was done has failed, too, and has an answer.
   const outcome = agent?.result ? outcomeOf(agent, prompt) : {}
   const report = truncate(
-    (agent && app.agents.answerOf(agent)) || agent?.error || '(no report)',
+    (agent && withoutNotDone(app.agents.answerOf(agent))) || agent?.error || '(no report)',
     REPORT_LENGTH,
   )
   const status = outcome.undone ? 'not done' : (agent?.status ?? 'finished')

@@ -231,6 +231,13 @@ test('a run is undone where its model says so; a step that failed is a remark on
   const { messages } = bench.app.store.getChat(undone.parentChatId!)!
   expect(messages).toMatchObject([{ failed: true, parts: [{ text: expect.stringContaining('(not done)') }] }])
 
+  const reply = '**NOT DONE: It is empty.**\n\nCharge it *today*.'
+  expect(await outcomeOf('agent', [], reply)).toEqual(['It is empty.', undefined])
+  const { parentChatId } = bench.app.agents.list()[0]
+  expect(bench.app.store.getChat(parentChatId!)!.messages).toMatchObject([
+    { parts: [{ text: 'Scheduled agent "Water" (not done):\n\nIt is empty.\n\nCharge it *today*.' }] },
+  ])
+
   const denied = outcomeOf('chat', ['cloud'], 'NOT DONE: You said no.')
   await bench.post(`/api/approvals/${(await bench.event('approval.request')).id}`, { decision: 'deny' })
   expect(await denied).toEqual(['You said no.', 'A step failed: Back up to cloud: denied'])
