@@ -82,13 +82,14 @@ function changedRecurrence(
   const isStep = kind === 'interval'
   // An interval can begin on the one day that a schedule had, but not on several.
   const keepsDays = isStep ? weekdays.length === 1 : kind !== 'monthly'
-  const isOnSeveral = normalizeWeekdays(given.weekdays).length > 1
+  // Which Monday is meant, the week of a single time does not tell.
+  const losesDate = normalizeWeekdays(given.weekdays).length > (before.kind === 'once' ? 0 : 1)
   return {
     ...before,
     ...(isStep && { intervalMinutes }),
     ...(keepsDays && { weekdays }),
     ...(!given.weekdays && { monthDay }),
-    ...(at && (isOnSeveral ? { time: timeIn(at, timezone) } : { at: movedTo(at, given, timezone) })),
+    ...(at && (losesDate ? { time: timeIn(at, timezone) } : { at: movedTo(at, given, timezone) })),
     // Some models give the new time of day as "at".
     ...(time && !given.at && { time }),
     ...given,

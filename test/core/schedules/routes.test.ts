@@ -123,6 +123,7 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
   expect(runs(await change({ at: '7 am' }))[0]).toBe('10-07T05:00')
   await change({ kind: 'once', at: '2026-10-13T19:00' })
   expect(runs(await change({ time: '8 pm' }))).toEqual(['10-13T18:00'])
+  await expect(change({ weekdays: [1] })).rejects.toThrow('needs a time')
   await change({ kind: 'interval', intervalMinutes: 20_160, at: '2026-10-13T19:00' })
   const { id } = await create({ kind: 'weekly', weekdays: [2, 4], time: '18:00' })
   const recurrence = { kind: 'interval', intervalMinutes: 20_160 }
