@@ -92,6 +92,13 @@ function marked(name: string, base: Element, marks: string): string {
   return (isBracket ? written(base) : '') + part(name, part('e', isBracket ? NOTHING : base) + marks)
 }
 
+/** "Na⁺" and "0⁺" end with a sign, which LibreOffice wants between two things. */
+const ENDS_OPEN = /(?:[+=]|&[lg]t;)<\/m:t><\/m:r>$/
+function small(name: string, element: Element): string {
+  const marks = written(element)
+  return part(name, ENDS_OPEN.test(marks) ? marks + NOTHING : marks)
+}
+
 const below = (base: string, under: Element) => part('limLow', part('e', base) + part('lim', under))
 const above = (base: string, over: Element) => part('limUpp', part('e', base) + part('lim', over))
 
@@ -134,9 +141,9 @@ const WRITERS: Record<string, (element: Element) => string> = {
   msqrt: (element) =>
     part('rad', `<m:radPr><m:degHide m:val="1"/></m:radPr><m:deg/>${part('e', childrenOf(element))}`),
   mroot: ({ children: [base, degree] }) => part('rad', part('deg', degree) + part('e', base)),
-  msup: ({ children: [base, sup] }) => marked('sSup', base, part('sup', sup)),
-  msub: ({ children: [base, sub] }) => marked('sSub', base, part('sub', sub)),
-  msubsup: ({ children: [base, sub, sup] }) => marked('sSubSup', base, part('sub', sub) + part('sup', sup)),
+  msup: ({ children: [base, sup] }) => marked('sSup', base, small('sup', sup)),
+  msub: ({ children: [base, sub] }) => marked('sSub', base, small('sub', sub)),
+  msubsup: ({ children: [base, sub, sup] }) => marked('sSubSup', base, small('sub', sub) + small('sup', sup)),
   munder: ({ children: [base, under] }) => below(written(base), under),
   munderover: ({ children: [base, under, over] }) => above(below(written(base), under), over),
   mover: ({ attributes, children: [base, over] }) => {

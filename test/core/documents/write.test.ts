@@ -436,12 +436,14 @@ test('a formula is one in Word, and money, code and what is no formula stay as t
     '**Area:** $r^2$ and \\(a*b*c\\), for \\$5 and $10',
     '$$\\begin{pmatrix}1&\\frac{a}{2}\\\\\\sqrt{3}&\\bar{x}_1\\end{pmatrix}$$',
     'With $(1+r)^n$, and $\\ce{H2O}$',
+    'Salt has $\\ce{Na+}$',
     'Not `$x$`, $HOME/$USER, [$a$](https://a.example/$b$) or $\\frac{$. Mario ($$), Luna ($$)',
   ]
   const { bytes, part, read } = await write('docx', { sections: [{ paragraphs: lines }] })
   expect(await faultsOf(bytes, 'docx')).toEqual([])
   const body = part('word/document.xml')
-  expect(body.match(/<m:oMath /g)).toHaveLength(6)
+  expect(body.match(/<m:oMath /g)).toHaveLength(7)
+  expect(body).toMatch(/>\+<\/m:t><\/m:r><m:r><m:t xml:space="preserve">\u200b<\/m:t><\/m:r><\/m:sup>/)
   expect(body).toMatch(/>\)<\/m:t><\/m:r><m:sSup>/)
   expect(body).toMatch(/<m:sSup><m:e>.*?>r<.*?<m:sup>.*?>2</)
   expect(body).toMatch(/<m:d><m:dPr><m:begChr m:val="\("\/><m:endChr m:val="\)"\/><\/m:dPr><m:e><m:m>/)
