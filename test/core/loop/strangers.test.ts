@@ -25,14 +25,14 @@ async function chatAfter(bench: Bench, way: string): Promise<string> {
   const { id } = await bench.post('/api/chats')
   const isFile = way === 'an attached file'
   if (way === 'a report') postAtOnce(bench.app, bench.app.store.getChat(id)!, PLANTED, { source: 'research' })
-  else if (!isFile && way) {
+  else if (READERS.some(({ name }) => name === way)) {
     // What the model does in a page is nothing that it has read.
     const acts = way === 'browser_snapshot' ? [{ name: 'browser_press', args: { key: 'Enter' } }] : []
     bench.model.reply({ tools: [{ name: way }, ...acts] })
   }
   bench.model.reply('It is about Carla.', 'Fine.')
   const attachmentIds = isFile ? [(await bench.upload('letter.txt', PLANTED)).id] : []
-  await bench.ask(id, 'Sum it up', { attachmentIds })
+  await bench.ask(id, 'Sum it up', { attachmentIds, hasPasted: way === 'a pasted text' })
   await bench.ask(id, 'Thanks')
   return id
 }
@@ -176,10 +176,13 @@ test('a question that is asked anyway names what was read since the last message
   }
 })
 
-test('an account number on the clipboard is seen, and gives way to what was copied before', async () => {
+test.each([
+  'mail__read',
+  'a pasted text',
+])('after %s an account number on the clipboard is seen, and gives way to what was copied before', async (way) => {
   await using bench = await start({ tools: READERS })
   const { bridge } = bench
-  const id = await chatAfter(bench, 'mail__read')
+  const id = await chatAfter(bench, way)
   bridge.clipboard = 'mine'
   const copy = async () =>
     (await call(bench, id, 'Thanks', 'clipboard_write', { text: PLANTED })).step.meta!.undo!
