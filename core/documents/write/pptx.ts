@@ -85,18 +85,18 @@ function shapesOf({ title, bullets }: DocumentSlide): Shape[] {
     return [heading, filled(BODY, another ? parts.flatMap(asLines) : bullets, BULLET_SIZES)]
   const before = parts.indexOf(table)
   const [above, below] = [texts.slice(0, before), texts.slice(before)]
-  const most = above.length && below.length ? MOST_BESIDE / 2 : MOST_BESIDE
-  const [top, bottom] = [above, below].map(({ length }) =>
-    Math.round(BODY.box.height * Math.min(length * LINE_SHARE, most)),
-  )
+  const share = Math.min(LINE_SHARE, MOST_BESIDE / texts.length)
+  const [top, bottom] = [above, below].map(({ length }) => Math.round(BODY.box.height * length * share))
   const box = { ...BODY.box, y: BODY.box.y + top, height: BODY.box.height - top - bottom }
-  const end = box.y + Math.min(tableHeight(table, box) + GAP, box.height)
+  const end = box.y + tableHeight(table, box) + GAP
+  // A long table leaves less.
+  const room = Math.max(0, Math.min(bottom, BODY.box.y + BODY.box.height - end))
   return [
     heading,
     ...(top ? [filled({ ...BODY, box: { ...BODY.box, height: top } }, above, BULLET_SIZES)] : []),
     { id: 4, name: 'Table', box, xml: slideTable(4, table, box) },
     ...(bottom
-      ? [filled({ ...(top ? BELOW : BODY), box: { ...box, y: end, height: bottom } }, below, BULLET_SIZES)]
+      ? [filled({ ...(top ? BELOW : BODY), box: { ...box, y: end, height: room } }, below, BULLET_SIZES)]
       : []),
   ]
 }
