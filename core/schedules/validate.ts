@@ -243,7 +243,7 @@ export function timeOf(given: unknown): string {
   const text = String(given || DEFAULT_TIME).trim()
   if (SEVERAL_TIMES.test(text))
     throw new Error(`A schedule runs at one time of day. Make one for each of these: ${text}.`)
-  if (/^\d{1,2}:\d{2}$/.test(text)) return text
+  if (/^(?:[01]?\d|2[0-4]):[0-5]\d$/.test(text)) return text
   const time = writtenTime(`at ${text.toLowerCase().replace(/^(\d+)\.(?=\d)/, '$1:')}`)
   if (!time) throw new Error(`"${text}" is no time of day. Write it as 09:30.`)
   return time

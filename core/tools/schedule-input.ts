@@ -2,7 +2,6 @@
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { isRecord } from '../../common/records.ts'
 import { KINDS, RECURRENCE_KINDS } from '../../common/schedules/schedule.ts'
-import { clockTime } from '../../common/schedules/zones.ts'
 import { checked, is } from '../../common/shape.ts'
 import { textOf } from '../../common/text.ts'
 import type { Caller, ToolArgs } from '../../common/tools.ts'
@@ -82,7 +81,8 @@ export function inputOf(args: ToolArgs, parameters: object, { app, chatId }: Cal
   if (isRecord(input.recurrence)) {
     const { timezone, type, hour, ...recurrence } = input.recurrence
     if (hour) {
-      recurrence.time ??= clockTime(Number(hour), Number(recurrence.minute ?? 0))
+      const parts = [hour, recurrence.minute || 0]
+      recurrence.time ||= parts.map((part) => String(part).padStart(2, '0')).join(':')
       delete recurrence.minute
     }
     // "Type" is another word for the kind, unless it tells that this is a reminder.

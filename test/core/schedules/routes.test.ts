@@ -342,8 +342,12 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   expect(made).toBe(
     `Created "Water" (${id}). Next run: 12/22/2026, 8:00:00 AM (Europe/Berlin). It repeats every day at 08:00.`,
   )
-  const twice = { kind: 'daily', times: ['07:00', '20:00'] }
-  expect(await call('create', { ...DAILY, recurrence: twice })).toContain('A recurrence has no "times".')
+  for (const [when, refusal] of [
+    [{ times: ['07:00', '20:00'] }, 'A recurrence has no "times".'],
+    [{ hour: [7, 20] }, 'A schedule runs at one time of day.'],
+    [{ hour: 25 }, '"25:00" is no time of day.'],
+  ] as const)
+    expect(await call('create', { ...DAILY, recurrence: { kind: 'daily', ...when } })).toContain(refusal)
   const lesson = {
     weekdays: ['tue'],
     hour: 18,
