@@ -103,7 +103,9 @@ function movedTo(at: number, { time, weekdays }: RecurrenceInput, zone: string):
   const date = dateIn(zone, at)
   const placeOf = (weekday: number) => (weekday + 6) % 7
   const shift = day === undefined ? 0 : placeOf(day) - placeOf(date.getUTCDay())
-  return instantOn(date, timeOf(time || timeIn(at, zone)), zone, shift)
+  // The evening before a Monday is no Sunday six days later.
+  const isBeside = Math.abs(shift) === 6
+  return instantOn(date, timeOf(time || timeIn(at, zone)), zone, isBeside ? -Math.sign(shift) : shift)
 }
 
 /** An event may be over already. */

@@ -115,6 +115,8 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
   // The day before, in the same weeks
   const fortnightly = { kind: 'weekly', interval: 2, weekdays: [3], time: '20:00' }
   expect(runs(await change(fortnightly)).slice(0, 2)).toEqual(['10-14T18:00', '10-28T19:00'])
+  await change({ at: '2026-10-12T07:00' })
+  expect(runs(await change({ weekdays: ['sunday'], time: '19:00' }))[0]).toBe('10-11T17:00')
   await change({ at: '2026-10-13T20:00' })
   expect(runs(await change({ kind: 'weekly', weekdays: [3] })).slice(1)).toEqual([
     '10-14T18:00',
