@@ -80,7 +80,9 @@ export function pageNames() {
     const grid = cell.closest('[role=grid], [role=treegrid]')
     const head = grid?.querySelector(`[role=columnheader][aria-colindex="${cell.ariaColIndex}"]`)
     const title = cell.closest('[role=row]')?.querySelector('[role=rowheader], [role=gridcell]:not(:empty)')
-    return head && [title, head].flatMap((one) => one?.innerText.trim() || []).join(', ')
+    // Many a sheet draws its heads once more, where they stay as it scrolls, and hides the real ones.
+    const wordsOf = (one) => (one && (inLine(one.innerText) || inLine(wordsAround(one)))) || []
+    return head && [title, head].flatMap(wordsOf).join(', ')
   }
 
   /** The texts before an element or behind it, up to the next control, each with its place and what holds it. */
@@ -209,8 +211,8 @@ export function pageNames() {
       // Many a button shows a picture, and has its words where only a screen reader finds them.
       () => !isField(element) && wordsAround(element),
       () => element.matches('input, textarea') && wordsBeside(element),
-      () => element.matches('input, textarea, select, td:empty') && wordsInTable(element),
       () => element.matches('[role=gridcell]') && wordsInGrid(element),
+      () => element.matches('input, textarea, select, td:empty') && wordsInTable(element),
       () => element.matches('input, textarea, select') && wordsNear(element),
       () => element.matches(`${TICK}, [role=switch], [role=checkbox]`) && wordsOfRow(element),
       // Boxes that choose among several share their name.

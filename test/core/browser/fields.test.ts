@@ -396,6 +396,8 @@ test('whatever people click has a number: links without an address, options and 
     `<p role=row>${words.map((word, at) => `<b role=${role} aria-colindex=${at + 1} tabindex=-1 style="padding: 9px">${word}</b>`).join('')}</p>`
   const sheet = `<div role=grid>${row('columnheader', 'Item', 'Price')}${row('gridcell', 'Tent', '')}</div>`
   expect(elementsOf(await open(sheet))).toEqual(['[1] gridcell "Tent"', '[2] gridcell "Tent, Price"'])
+  const hidden = sheet.replace('<p role=row>', '<p role=row style="visibility: hidden">')
+  expect(elementsOf(await open(hidden))).toContain('[2] gridcell "Tent, Price"')
 })
 
 test('entries of a menu and cells of a sheet can be clicked that say only that their words cannot be selected', async () => {
