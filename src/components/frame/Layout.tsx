@@ -5,6 +5,7 @@ import { isSplitShown } from '../../store/shown-chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Entries } from '../widgets/Entries.tsx'
 import { Guard, GuardedPlace } from '../widgets/Guard.tsx'
+import { IS_NARROW } from '../widgets/hooks.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { keepForScreenReaders } from '../widgets/screen-readers.ts'
 import { isTypingTarget, sinceKey } from '../widgets/typing.ts'
@@ -114,12 +115,14 @@ function RightPanel() {
   const panel = usePanel()
   const name = useAppStore((state) => state.ui.right)
   const calls = useAppStore((state) => state.ui.panelCalls)
-  // Whoever opened it with a key goes on in it: by Tab alone, the whole chat list would lie between.
+  // Whoever opened it with a key goes on in it: by Tab alone, the whole chat list would lie between. So does everybody
+  // where it lies over the chat.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each call for a panel
   useEffect(() => {
     const focused = document.activeElement
     const isAtWork = isTypingTarget(focused) || focused?.closest('.frame-panel > *')
-    if (sinceKey() !== undefined && !isAtWork) focusPanel()
+    const takesFocus = sinceKey() !== undefined || matchMedia(IS_NARROW).matches
+    if (takesFocus && !isAtWork) focusPanel()
   }, [calls])
   if (!panel) return null
   return (

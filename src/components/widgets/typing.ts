@@ -2,9 +2,10 @@ import { isAppleDevice } from './key-combos.ts'
 
 const FIELDS = ':is(input, textarea, select, [contenteditable=""], [contenteditable=true])'
 
-/** Whether keys pressed in this element belong to what is typed there. */
+/** Whether keys pressed in this element belong to what is typed there: in what was just covered, nobody types. */
 export const isTypingTarget = (target: EventTarget | null): boolean =>
   target instanceof Element &&
+  !target.closest('[inert]') &&
   ((target instanceof HTMLElement && target.isContentEditable) || !!target.closest(FIELDS))
 
 /** Ctrl+Shift or Alt with a key writes nothing, where AltGr and an Apple's Option do. */

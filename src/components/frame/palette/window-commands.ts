@@ -3,8 +3,7 @@ import type { Command } from '../../../slots/commands.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
 import type { AppState } from '../../../store/state.ts'
-import { IS_NARROW } from '../../widgets/hooks.ts'
-import { focusPanel, toggleSidebar } from '../side-columns.ts'
+import { toggleSidebar } from '../side-columns.ts'
 
 const hasPanel =
   (name: string) =>
@@ -14,12 +13,8 @@ const hasPanel =
 /** Opens a panel at the right, in place of whatever was open, or closes it. */
 export const togglePanel =
   (name: string) =>
-  ({ ui, setUi }: AppState) => {
-    const isOpening = ui.right !== name
-    setUi({ right: isOpening ? name : null })
-    // There it covers the message box: nobody would see what they write.
-    if (isOpening && matchMedia(IS_NARROW).matches) setTimeout(focusPanel)
-  }
+  ({ ui, setUi }: AppState) =>
+    setUi({ right: ui.right === name ? null : name })
 
 const tellPanel =
   (name: string, title: string) =>

@@ -171,6 +171,18 @@ test('nothing is written where nobody sees it, nor in the pane that was left', a
   await keyboard.up('Alt')
   await page.waitForSelector(`${named('Pane 1 message box')}:focus`)
   expect(await page.$('.frame-panel')).toBeNull()
+
+  // Whatever is opened over the chat has the keyboard at once, and gives it back.
+  const over = [
+    ['Gallery', '.frame-panel', 'Close gallery'],
+    ['Open canvas board', '.canvas', 'Close canvas board'],
+  ]
+  for (const [button, place, close] of [...over, ...over]) {
+    await press(page, button)
+    await page.waitForSelector(`${place}:focus-within`)
+    await press(page, close)
+    await page.waitForSelector(`${named('Pane 1 message box')}:focus`)
+  }
 })
 
 test('what is typed at a card of the board, which covers half of the message box, is no message', async () => {
