@@ -1,5 +1,6 @@
 import type { FileMeta } from '../../../common/files.ts'
 import { isId } from '../../../common/ids.ts'
+import { countNoun } from '../../../common/text.ts'
 import type { Tool, ToolArgs, ToolContext, ToolResult } from '../../../common/tools.ts'
 import { isMail } from '../../documents/mail-text.ts'
 import { mayHaveOfficeText } from '../../documents/office-kind.ts'
@@ -20,6 +21,8 @@ import { fileIdOf } from '../named-document.ts'
 import { documentPart, pdfPart, readOffice, readPdf, type Wanted } from './read-document.ts'
 
 const DEFAULT_LINES = 2000
+/** Pictures that a small window has room for. */
+const SCANNED_PAGES = 4
 /** Characters. */
 const LONGEST_TEXT = 50_000_000
 
@@ -36,6 +39,27 @@ async function readPicture({ path, size, signal }: Reading): Promise<ToolResult>
   const copy = await readInWorker(PICTURE_COPY, path, { signal }).catch(() => undefined)
   if (!copy) throw new Error(UNSEEN_PICTURE)
   return { text: `Image ${path} (${size} bytes)`, images: [{ mime: COPY_MIME, data: copy.whole }] }
+}
+
+/** The pages of a scanned PDF that are asked for, or its first ones. */
+async function readScan(store: Store, { path, wanted, signal }: Reading): Promise<ToolResult> {
+  const upload = uploadAt(store, path)
+  const copy = upload
+    ? await pictureCopy(store, upload.id)
+    : await readInWorker(PICTURE_COPY, path, { signal }).catch(() => undefined)
+  if (!copy) return { text: pdfPart(path, '', wanted) }
+  const { pieces = [copy.whole], pages: count = 1 } = copy
+  const { page: first = 1, limit = SCANNED_PAGES } = wanted
+  const seen = pieces.slice(first - 1, first - 1 + limit)
+  if (!seen.length)
+    throw new Error(`Only the first ${countNoun(pieces.length, 'page')} of ${path} can be shown.`)
+  const last = first - 1 + seen.length
+  const which = last > first ? `pages ${first}-${last}` : `page ${first}`
+  const hint = last < count ? '; give "page" to see another one' : ''
+  return {
+    text: `PDF ${path} was scanned. Its pictures follow: ${which} of ${count}${hint}.`,
+    images: seen.map((data) => ({ mime: COPY_MIME, data })),
+  }
 }
 
 /** An upload was read when it came in. */
@@ -131,13 +155,18 @@ export const readFileTool: Tool = {
     const head = await headOf(path)
     const { kind } = describeFile(path, undefined, head)
     if (kind === 'image') return readPicture(file)
+    const meta = uploadAsSource(app.store, path)
+    if (kind === 'pdf') {
+      const pages = await pdfPages(app.store, file)
+      return pages
+        ? { text: pdfPart(path, pages, wanted), meta }
+        : { ...(await readScan(app.store, file)), meta }
+    }
     const text =
-      kind === 'pdf'
-        ? pdfPart(path, await pdfPages(app.store, file), wanted)
-        : (mayHaveOfficeText(head) && (await readOfficeFile(file))) ||
-          (isMail(head) && documentPart(path, await readInWorker(MAIL_TEXT, path, { signal }), wanted)) ||
-          (await readLines(file))
-    return { text, meta: uploadAsSource(app.store, path) }
+      (mayHaveOfficeText(head) && (await readOfficeFile(file))) ||
+      (isMail(head) && documentPart(path, await readInWorker(MAIL_TEXT, path, { signal }), wanted)) ||
+      (await readLines(file))
+    return { text, meta }
   },
 }
 

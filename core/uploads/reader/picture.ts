@@ -39,11 +39,12 @@ interface Size {
 }
 
 /**
- * A picture, given as its path or its bytes, as a person sees it: upright, on a ground on which all of it shows,
- * and nothing but the picture. What a phone writes beside it says where it was taken.
+ * A picture or a scanned PDF, given as its path or its bytes, as a person sees it: upright, on a ground on which all
+ * of it shows, and nothing but the picture. What a phone writes beside it says where it was taken.
  */
 export default async function picture(source: string | Uint8Array): Promise<PictureCopy> {
   const bytes = typeof source === 'string' ? await readFile(source) : Buffer.from(source)
+  if (bytes.toString('latin1', 0, 5) === '%PDF-') return scannedPdf(bytes)
   const facts = await opened(bytes).metadata()
   if (isReady(facts, bytes)) return { whole: bytes.toString('base64'), isFile: true }
   if (facts.format === 'tiff' && (facts.pages ?? 1) > 1) return scan(bytes, facts)
@@ -76,10 +77,21 @@ async function scan(bytes: Buffer, { pages = 1, width }: Metadata): Promise<Pict
     count++
     if (copies.length < MOST_PAGES) copies.push(await copyOf(() => opened(bytes, page), facts))
   }
+  return together(copies, count)
+}
+
+async function scannedPdf(bytes: Buffer): Promise<PictureCopy> {
+  const { eachScannedPage } = await import('./scanned-pages.ts')
+  const copies: PictureCopy[] = []
+  const count = await eachScannedPage(bytes, { most: MOST_PAGES, longest: LONGEST }, async (page) => {
+    copies.push({ whole: (await page.jpeg(AS_JPEG).toBuffer()).toString('base64') })
+  })
+  return together(copies, count)
+}
+
+function together(copies: PictureCopy[], pages: number): PictureCopy {
   const [first] = copies
-  return copies.length > 1
-    ? { whole: first.whole, pieces: copies.map(({ whole }) => whole), pages: count }
-    : first
+  return pages > 1 ? { whole: first.whole, pieces: copies.map(({ whole }) => whole), pages } : first
 }
 
 /** Whether white parts lie right on the see-through ground, as the words of a logo for dark pages. */

@@ -10,7 +10,7 @@ import { IS_WIN } from '../../../core/system/platform.ts'
 import { editFileTool, writeFileTool } from '../../../core/tools/pc/change-files.ts'
 import { savePrivateUpload, saveUpload } from '../../../core/uploads/uploads.ts'
 import { photo } from '../../fakes/media-pc.ts'
-import { pdfFile, wordFile } from '../../fakes/office-files.ts'
+import { pdfFile, scannedPdf, wordFile } from '../../fakes/office-files.ts'
 import { type Bench, freshFolder } from '../../start.ts'
 import { watchEventLoop } from '../../work.ts'
 import { call, startWithHands } from './pc-hands.ts'
@@ -78,6 +78,11 @@ test('documents are read as text, pictures are seen', async () => {
   const picture = put('documents/f_123', jpeg)
   expect(await use('read_file', { path: picture })).toBe(`Image ${picture} (${jpeg.length} bytes)`)
   expect(sent()).toContain(`data:image/jpeg;base64,${jpeg.toString('base64')}`)
+
+  const scan = put('documents/scan.pdf', scannedPdf(...Array(6).fill(['q 100 0 0 100 0 0 cm /P5 Do Q'])))
+  expect(await use('read_file', { path: scan })).toContain('pages 1-4 of 6; give "page"')
+  expect(sent().split('data:image/jpeg')).toHaveLength(5)
+  expect(await use('read_file', { path: scan, page: 6 })).toContain('page 6 of 6.')
 
   // For a broken picture, a service would refuse the whole request.
   const broken = put('documents/broken.png', 'no picture at all')
