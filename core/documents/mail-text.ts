@@ -32,7 +32,15 @@ export function isMail(start: Uint8Array): boolean {
   return whole.length > 0 && whole.every((line) => HEADER_LINE.test(line)) && BY_PROGRAM.test(header)
 }
 
-export async function mailText(bytes: Uint8Array, level = 0): Promise<string> {
+/** A file that came with a mail. */
+export interface MailFile {
+  name: string
+  type: string
+  content: Uint8Array
+}
+
+/** The files that came with it, also with a mail in it, are added to `files`. */
+export async function mailText(bytes: Uint8Array, files: MailFile[], level = 0): Promise<string> {
   const { default: PostalMime, decodeWords } = await import('postal-mime')
   const {
     headers,
@@ -53,9 +61,10 @@ export async function mailText(bytes: Uint8Array, level = 0): Promise<string> {
   for (const part of attachments) {
     const content = Buffer.from(part.content as ArrayBuffer)
     if (part.mimeType === 'message/rfc822' && level < MOST_LEVELS)
-      texts.push(await mailText(content, level + 1))
+      texts.push(await mailText(content, files, level + 1))
     else if (MORE_TEXT.test(part.mimeType) && part.disposition !== 'attachment')
       texts.push(decodeText(content))
+    else if (isFile(part) && part.filename) files.push({ name: part.filename, type: part.mimeType, content })
   }
   return `${head.join('\n')}\n\n${texts.filter(Boolean).join('\n\n').trim()}`
 }

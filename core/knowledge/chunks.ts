@@ -54,7 +54,7 @@ export async function readLines(path: string): Promise<string[] | undefined> {
   if (info.size > MAX_FILE_BYTES) return
   const bytes = await file.readFile()
   if (isBinary(bytes)) return
-  const text = /\.eml$/i.test(path) ? await readInWorker(MAIL_TEXT, bytes) : decodeText(bytes)
+  const text = /\.eml$/i.test(path) ? (await readInWorker(MAIL_TEXT, bytes)).text : decodeText(bytes)
   return text.replace(/\r?\n$/, '').split(/\r?\n/)
 }
 

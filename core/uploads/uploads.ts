@@ -9,7 +9,8 @@ import { truncate } from '../../common/text.ts'
 import { isMail } from '../documents/mail-text.ts'
 import { mayHaveOfficeText } from '../documents/office-kind.ts'
 import { numberPages } from '../documents/pdf-text.ts'
-import { MAIL_TEXT, OFFICE_TEXT, PDF_TEXT } from '../documents/reader-tasks.ts'
+import { readMail } from '../documents/read-mail.ts'
+import { OFFICE_TEXT, PDF_TEXT } from '../documents/reader-tasks.ts'
 import type { Store } from '../store/store.ts'
 import { readInWorker } from '../system/reader.ts'
 import { decodeText, lostLetters, markedEncoding, ownOlderEncoding } from '../system/text-bytes.ts'
@@ -177,7 +178,7 @@ async function documentText(
     if (!(await hasPdfEnd(source))) meta.extractError = CUT_PDF
     return text
   }
-  if (meta.kind === 'text' && isMail(head)) return readInWorker(MAIL_TEXT, source, { timeoutMs: READING_MS })
+  if (meta.kind === 'text' && isMail(head)) return readMail(source, { timeoutMs: READING_MS })
   const office =
     mayHaveOfficeText(head) && (await readInWorker(OFFICE_TEXT, source, { timeoutMs: READING_MS }))
   if (!office) return

@@ -4,7 +4,7 @@ import { countNoun } from '../../../common/text.ts'
 import type { Tool, ToolArgs, ToolContext, ToolResult } from '../../../common/tools.ts'
 import { isMail } from '../../documents/mail-text.ts'
 import { mayHaveOfficeText } from '../../documents/office-kind.ts'
-import { MAIL_TEXT } from '../../documents/reader-tasks.ts'
+import { readMail } from '../../documents/read-mail.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { FILE_LINES } from '../../pc/reader-tasks.ts'
@@ -79,7 +79,7 @@ async function readOfficeFile({ path, wanted, signal }: Reading): Promise<string
 export async function documentText(store: Store, path: string, signal: AbortSignal) {
   const head = await headOf(path)
   if (describeFile(path, undefined, head).kind === 'pdf') return pdfPages(store, { path, signal })
-  if (isMail(head)) return readInWorker(MAIL_TEXT, path, { signal })
+  if (isMail(head)) return readMail(path, { signal })
   if (mayHaveOfficeText(head)) return (await readOffice(path, signal))?.text
 }
 
@@ -164,7 +164,7 @@ export const readFileTool: Tool = {
     }
     const text =
       (mayHaveOfficeText(head) && (await readOfficeFile(file))) ||
-      (isMail(head) && documentPart(path, await readInWorker(MAIL_TEXT, path, { signal }), wanted)) ||
+      (isMail(head) && documentPart(path, await readMail(path, { signal }), wanted)) ||
       (await readLines(file))
     return { text, meta }
   },

@@ -54,7 +54,7 @@ test.each([
   expect([held.kind, await readAttachmentText(store, held.id)]).toEqual([kind, text])
 })
 
-test('a mail is read as its reader sees it, with the names of what came along, also by its lines', async () => {
+test('a mail is read as its reader sees it, with the documents that came along, also by its lines', async () => {
   const page =
     '<style>p{}</style><!--[if mso]>x<![endif]--><table><tr><td>Zelt</td><td>120 =E2=82=AC</td></tr></table>'
   const mail = [
@@ -83,7 +83,17 @@ test('a mail is read as its reader sees it, with the names of what came along, a
     'Content-Type: application/pdf',
     'Content-Transfer-Encoding: base64',
     '',
-    'JVBERi0xLjQK'.repeat(500),
+    pdfFile(['Mai: 89 Euro']).toString('base64'),
+    '--a',
+    'Content-Disposition: attachment; filename=broken.pdf',
+    'Content-Type: application/pdf',
+    '',
+    '%PDF-1.4',
+    '--a',
+    'Content-Disposition: attachment; filename=logo.png',
+    'Content-Type: image/png',
+    '',
+    'PNG',
     '--a--',
   ]
   const told = [
@@ -91,11 +101,17 @@ test('a mail is read as its reader sees it, with the names of what came along, a
     'Reply-To: sales@example.com',
     'Cc: Ben <ben@example.org>',
     'Subject: Grüße',
-    'Attachments: Rechnung Mai.pdf',
+    'Attachments: Rechnung Mai.pdf, broken.pdf, logo.png',
     '',
     'Zelt\t120 €',
     '',
     'Danke für Ihre Bestellung',
+    '',
+    '[Attachment "Rechnung Mai.pdf"]',
+    'Mai: 89 Euro',
+    '',
+    '[Attachment "broken.pdf"]',
+    'This PDF is damaged, or only a part of it has arrived. Save or download it again.',
   ].join('\n')
   const bytes = Buffer.from(mail.join('\r\n'))
   for (const save of [saveUpload, savePrivateUpload])
