@@ -58,7 +58,7 @@ export function withParagraphText(xml: string, paragraph: Element, wanted: strin
     xml,
   )
   const marked = piecesMarked(wanted)
-  if (old.includes('*') || !isWord(xml) || !marked.some(hasLook)) return changed
+  if (old.includes('*') || !marked.some(hasLook)) return changed
   const start = paragraphText(changed, elementAt(changed, paragraph.start)).indexOf(plain)
   return start < 0 ? changed : withLooks(changed, paragraph.start, start, marked)
 }
@@ -71,7 +71,7 @@ const hasLook = (piece: MarkedPiece) => looksFor(piece).length > 0
 function withLooks(xml: string, place: number, start: number, marked: MarkedPiece[]): string {
   let from = start
   const changed = marked.reduce((changed, piece) => {
-    const words = { from, to: (from += asPlain(piece).length), looks: looksFor(piece) }
+    const words = { from, to: (from += asPlain(piece).length), piece }
     return hasLook(piece) ? withLook(changed, elementAt(changed, place), words) : changed
   }, xml)
   // Where a run was parted at its end, one without a text is left.
@@ -90,13 +90,13 @@ function placedPieces(xml: string, paragraph: Element) {
 function withLook(
   xml: string,
   paragraph: Element,
-  { from, to, looks }: { from: number; to: number; looks: string[] },
+  { from, to, piece }: { from: number; to: number; piece: MarkedPiece },
 ): string {
   const { prefix } = paragraph
-  return placedPieces(xml, paragraph).reduceRight((changed, { element, text, run, ...piece }) => {
+  return placedPieces(xml, paragraph).reduceRight((changed, { element, text, run, from: at }) => {
     const look = lookOf(xml, run)
-    const own = withSettings(look, looks)
-    const [start, end] = [Math.max(from - piece.from, 0), Math.min(to - piece.from, text.length)]
+    const own = isWord(xml) ? withSettings(look, looksFor(piece)) : slideLook(look, piece)
+    const [start, end] = [Math.max(from - at, 0), Math.min(to - at, text.length)]
     if (element.name !== 't' || start >= end || own === look) return changed
     const markup = (words: string, look: string) => words && textMarkup(xml, prefix, words, look, [])
     const [before, after] = [text.slice(0, start), text.slice(end)].map((words) => markup(words, look))

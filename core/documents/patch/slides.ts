@@ -1,4 +1,5 @@
 /** Changes titles and points of slides that somebody else made. `slide-list.ts` adds slides and takes some out. */
+import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { countNoun, oneLine } from '../../../common/text.ts'
 import type { Op } from '../edits/operations.ts'
 import { newBullets, newSlideTitle, slideIndex } from '../edits/slide-edits.ts'
@@ -69,7 +70,7 @@ const paragraphsOf = (xml: string, body?: Element): Element[] =>
 export function setSlideTitle(file: OfficePackage, op: Op): string {
   const slide = findSlide(file, op)
   const { part, number, xml, texts } = slide
-  const title = newSlideTitle(op)
+  const title = withoutBoldMarks(newSlideTitle(op))
   const paragraphs = placeholderParagraphs(xml, TITLES)
   const isFree =
     paragraphs.length > 0 && !paragraphs.some((paragraph) => paragraphText(xml, paragraph).trim())

@@ -39,6 +39,22 @@ test('slides change their texts, come and go, and the presentation stays valid',
   expect(await faultsOf(bytes, 'pptx')).toEqual([])
 })
 
+test('words that stand on a slide already can be made bold, and a title keeps its look', async () => {
+  const file = buildPptx({ title: 'Talk', slides: [{ title: 'Plan', bullets: ['Due on 30 April', 'More'] }] })
+  const bullets = ['Due on **30 April**', 'More']
+  const { bytes, ir, part } = edit(
+    file,
+    'pptx',
+    { op: 'set_slide_bullets', index: 0, bullets },
+    { op: 'set_slide_title', index: 0, title: '**Plan** B' },
+  )
+  expect(ir.slides).toMatchObject([{ title: 'Plan B', bullets: ['Due on 30 April', 'More'] }])
+  const slide = part('ppt/slides/slide1.xml')
+  expect(slide).toMatch(/<a:t>Due on <\/a:t><\/a:r><a:r><a:rPr[^>]* b="1"[^>]*>(?:(?!<a:t>).)*<a:t>30 April</)
+  expect(slide).toContain('<a:t>Plan B</a:t>')
+  expect(await faultsOf(bytes, 'pptx')).toEqual([])
+})
+
 test('a table on a slide is written as in a chat: it comes, grows and shrinks', async () => {
   const table = (...rows: string[]) => ['| Item | Sum |', '|---|---|', ...rows]
   const slides = [
