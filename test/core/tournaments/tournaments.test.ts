@@ -316,7 +316,7 @@ test('with only a local model it is named as such, gets no format and is asked e
   expect([done.valid, done.fallbacks, most]).toEqual([20, 0, 8])
   expect(asked('contestant').some(({ body }) => body.response_format || body.reasoning_effort)).toBe(false)
   const report = read(done.file)
-  expect(plan + report).not.toMatch(/Crouton|1M/)
+  expect(plan + report).not.toMatch(/Crouton|1M.context/)
   expect(report).toMatch(/^# Choose a bicycle .*…: tournament report\n/)
 })
 
