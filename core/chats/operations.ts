@@ -7,7 +7,7 @@ import { truncate } from '../../common/text.ts'
 import { PRIVATE_CHAT } from '../store/create-chat.ts'
 import { setAside, takeBack } from '../store/replaced.ts'
 import { dropResults, partsOf } from '../store/results.ts'
-import type { ChatManager } from './chat-manager.ts'
+import type { ChatManager, SendOptions } from './chat-manager.ts'
 import { readNote } from './feedback.ts'
 import { firstWords } from './queue.ts'
 import { saveListed } from './saving.ts'
@@ -54,7 +54,7 @@ export function edit(
   chatId: string,
   msgId: string,
   text: unknown,
-  { reasoningEffort, toolsOn, verify }: TurnOptions = {},
+  { hasPasted, reasoningEffort, toolsOn, verify }: SendOptions = {},
 ): void {
   const chat = idleChat(manager, chatId)
   const at = chat.messages.findIndex((message) => message.id === msgId && message.role === 'user')
@@ -65,7 +65,7 @@ export function edit(
     throw new StatusError(400, 'An empty message cannot be sent.')
   const before = { ...message }
   // The message is the person's now, also when a schedule had sent it.
-  Object.assign(message, { text: words, source: undefined })
+  Object.assign(message, { text: words, source: undefined, ...(hasPasted && { hasPasted }) })
   restartFrom(manager, chat, at + 1, { reasoningEffort, toolsOn, verify }, before)
 }
 

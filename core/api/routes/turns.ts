@@ -47,7 +47,8 @@ export function registerTurnRoutes({ host, open }: Routes, app: App): void {
     chats.regenerate(params.id, body.msgId, body)
     return { ok: true }
   })
-  open('POST', '/api/chats/:id/edit', { ...WHICH, ...TURN, text: is.plain }, ({ params, body }) => {
+  const EDIT = { ...WHICH, ...TURN, text: is.plain, hasPasted: is.flag }
+  open('POST', '/api/chats/:id/edit', EDIT, ({ params, body }) => {
     chats.edit(params.id, body.msgId, body.text, body)
     return { ok: true }
   })
