@@ -79,6 +79,8 @@ const STYLES = [
 /** A line across the page. That for a signature has other signs, and is longer. */
 const DIVIDER = /^([-*])\1{2,9}$/
 const DIVIDERS = new RegExp(DIVIDER, 'gm')
+/** "* * *" between two scenes is no item of a list. */
+const SPACED_DIVIDERS = /^([-*])(?: \1){2,9}$/gm
 const RULE = `<w:pBdr><w:bottom w:val="single" w:sz="4" w:space="1" w:color="${INK.accent}"/></w:pBdr>`
 const HEADING_MARK = /^#{1,6} +(?=[^\n]*$)/
 /** How a list's item begins in plain text; a box stands in place of its bullet. Those of an inner list have blanks before them. */
@@ -144,7 +146,7 @@ function partsOf(paragraphs: string[]) {
 /** Models often write a whole list or table into one paragraph. */
 function linesApart(given: string): string[] {
   if (codeIn(given) !== undefined) return [given]
-  const text = withBoxes(given)
+  const text = withBoxes(given).replace(SPACED_DIVIDERS, '---')
   const lines = text.split('\n').filter((line) => line.trim())
   const hasHeading = lines.some((line) => HEADING_MARK.test(line))
   const ofMany = lines.filter((line) => isItem(line) || isTableRow(line))

@@ -524,6 +524,9 @@ test('a list in one text gets a paragraph for each item; an address stays one, a
   const poster = { paragraphs: ['Harbour 3\n7 pm\n---\nwww.a.example'] }
   const { paragraphs } = (await write('docx', { sections: [poster] })).read.doc.sections[0]
   expect(paragraphs).toEqual(['Harbour 3\n7 pm', 'www.a.example'])
+  const story = { paragraphs: ['The fox ran.', '* * *', 'It slept.\n* * *\nIt woke up.'] }
+  const scenes = (await write('docx', { sections: [story] })).read.doc.sections[0]
+  expect(scenes.paragraphs).toEqual(['The fox ran.', 'It slept.', 'It woke up.'])
   const quiz = { paragraphs: ['1. Where is Rome?\n   a) Italy\n   b) Spain'] }
   const questions = (await write('docx', { sections: [quiz] })).part('word/document.xml')
   expect(questions.match(/w:val="List"/g)).toHaveLength(3)
