@@ -250,6 +250,33 @@ test('a search goes by name, by content or by both', async () => {
   expect((await use('search_files', { root: join(root, 'gone') })).startsWith('Error: ENOENT')).toBe(true)
 })
 
+test('a search of a folder looks into its documents, too', async () => {
+  const root = join(folder, 'contracts')
+  const lease = put('contracts/a/lease.docx', wordFile(['Flat 8', 'Notice period: 4 months']))
+  // Nearly every PDF is packed, and no text file to a search.
+  const packed = Buffer.concat([pdfFile(['Lift', 'A notice period of 2 months']), Buffer.from('\0')])
+  const lift = put('contracts/lift.pdf', packed)
+  put('contracts/broken.pdf', '%PDF-1.4\0')
+  const list = put('contracts/list.txt', 'The lift\nThe flat')
+  const search = (args: ToolArgs) => use('search_files', { root, ...args })
+  const inLease = `${lease}\n    2: Notice period: 4 months`
+  const inLift = `${lift}\n    page 2, line 5: A notice period of 2 months`
+  const read = '2 of 3 PDF and Office files read'
+  const cases: [args: ToolArgs, answer: string][] = [
+    [{ content: 'notice period' }, `2 match(es), 4 files scanned, ${read}:\n${inLease}\n${inLift}`],
+    [
+      { content: 'notice period', name: 'lease' },
+      `1 match(es) for *lease*, 4 files scanned, 1 of 1 PDF and Office files read:\n${inLease}`,
+    ],
+    [
+      { content: 'flat' },
+      `2 match(es), 4 files scanned, ${read}:\n${list}\n    2: The flat\n${lease}\n    1: Flat 8`,
+    ],
+    [{ content: 'deposit' }, `No matches (4 files scanned, ${read}).`],
+  ]
+  for (const [args, answer] of cases) expect(await search(args)).toBe(answer)
+})
+
 test('a search finds where one document speaks of something', async () => {
   const pdf = pdfFile(['The tide rises', 'The highest surge'])
   const path = put('within/tides.pdf', pdf)
@@ -276,10 +303,6 @@ test('a search finds where one document speaks of something', async () => {
     `Nothing in ${path} matches. A single word finds more.`,
   )
   expect(await use('search_files', { root: path })).toContain('read it with read_file')
-  // Of a folder only the text files are searched.
-  expect(await use('search_files', { root: join(folder, 'within'), content: 'Dear Ann' })).toMatch(
-    /^No matches.*to look into a PDF or an Office file, give its path as root/,
-  )
   // Of a file of one line, the words around each match.
   const orders = Array.from({ length: 900 }, (_, id) => ({ id, by: `Client ${id}`, sum: id * 7 }))
   const oneLine = put('within/orders.json', JSON.stringify(orders))
