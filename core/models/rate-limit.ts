@@ -16,8 +16,14 @@ export function lineOf(host: App, key: string, ref: ModelRef): RateLimit {
   const isFree = isFreeVariant(ref)
   return host.models.routerLines.getOrInsertComputed(
     `${key} ${isFree ? '' : ref.id}`,
-    () => new RateLimit((owner) => !!host.web?.othersAreHere(key, owner), isFree ? FREE_REQUESTS : undefined),
+    () => new RateLimit((owner) => othersAreHere(host, key, owner), isFree ? FREE_REQUESTS : undefined),
   )
+}
+
+/** Whether others have windows open, and so may ask with that key at any time: the host beside a member, too. */
+function othersAreHere({ events, models, web }: App, key: string, owner: Place['owner']): boolean {
+  const isHostHere = !!owner && events.clients.size > 0 && models.orKey().key === key
+  return isHostHere || !!web?.othersAreHere(key, owner)
 }
 
 /** What waits for a place, and for whom: the web user, or nobody for the host. */
@@ -28,7 +34,7 @@ interface Place {
 
 /**
  * A line before the router, which counts anew with each minute of the clock. Once it has refused a request, all wait for
- * the next minute, people first. While members have windows open, what others do not sit and wait for is spread over the
+ * the next minute, people first. While others have windows open, what nobody sits and waits for is spread over the
  * minute, so that whoever asks finds room.
  */
 export class RateLimit {

@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { MINUTE } from '../../../common/time.ts'
 import type { Models } from '../../../core/models/models.ts'
@@ -103,4 +104,16 @@ test('the host and the organisations that use its key stand in one line', async 
   expect(line(app.models, 'fake/paid')).not.toBe(free)
   app.store.setSecret('openrouterKey', 'own-key')
   expect(line(app.models, 'fake/small:free')).not.toBe(free)
+})
+
+test("beside a member's swarm the host finds room, too, while its window is open", async () => {
+  vi.useRealTimers()
+  await using host = await modelApp()
+  const { events, models } = host.app
+  const line = models.routerLine({ provider: 'openrouter', id: 'fake/small:free' })
+  vi.setSystemTime(1000 * MINUTE)
+  const pauseFor = (owner?: string) => inBackground(() => line.pauseFor(owner))
+  expect(pauseFor('ann')).toBe(0)
+  events.clients.set({} as ServerResponse, undefined)
+  expect([pauseFor('ann'), pauseFor()]).toEqual([MINUTE, 0])
 })
