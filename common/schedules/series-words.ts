@@ -16,7 +16,6 @@ const ORDINALS: Record<number, string> = {
   [-1]: 'last',
   [-2]: 'second to last',
 }
-const MONTH = new Intl.DateTimeFormat('en-US', { month: 'long', timeZone: 'UTC' })
 
 const ordinal = (number: number) => ORDINALS[number] ?? `${number}.`
 const isYearly = ({ series }: ScheduleRecord) =>
@@ -43,6 +42,9 @@ export function repeats(schedule: ScheduleRecord): string {
 }
 
 const nameOf = (weekday: number) => upperFirst(WEEKDAYS[weekday])
+/** The first date that is put into words takes 7 MB: no start waits for it. */
+const monthName = (month: number) =>
+  new Date(Date.UTC(2026, month - 1)).toLocaleDateString('en-US', { month: 'long', timeZone: 'UTC' })
 
 /** "every Tuesday, Thursday at 18:00, until 2027-06-30"; empty for what happens once. */
 export function rhythmOf(schedule: ScheduleRecord): string {
@@ -93,6 +95,6 @@ export function daysInWords({ months, monthDays, weekdays, positions }: MonthDay
     ...(weekdays ?? []).map(({ day, nth }) => (nth ? `the ${ordinal(nth)} ` : '') + nameOf(day)),
   ].join(', ')
   const which = positions ? `the ${positions.map(ordinal).join(', ')} ` : ''
-  const named = months?.map((month) => MONTH.format(Date.UTC(2026, month - 1))).join(', ')
+  const named = months?.map(monthName).join(', ')
   return which + days + (named ? ` in ${named}` : '')
 }
