@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import { addDays, localDate } from '../../../../common/dates.ts'
+import { localDate } from '../../../../common/dates.ts'
 import type { CalendarOccurrence, ScheduleRecord } from '../../../../common/schedules/schedule.ts'
 import { defaultTimezone, instantOn } from '../../../../common/schedules/zones.ts'
 import { HOUR } from '../../../../common/time.ts'
@@ -56,7 +56,8 @@ test('"every other Friday" is shown and changed as such', () => {
 
 test('the calendar shows also what lies months ahead, by the clock of whoever looks', async () => {
   await using bench = await start()
-  const at = new Date(`${addDays(localDate(), 90)}T10:00`).getTime()
+  const inThreeMonths = [1, 2, 3].reduce((date) => turned('month', date, true), localDate())
+  const at = new Date(`${inThreeMonths}T10:00`).getTime()
   const party = {
     title: 'Summer party',
     prompt: 'Call',
