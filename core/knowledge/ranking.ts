@@ -109,9 +109,11 @@ function clearly(query: string, { asked, weights, total }: Counted) {
     if (!isTelling) return false
     const telling = held.filter((code) => !common.has(code))
     if (telling.length > 1) return worth >= all * LEAST_SHARE.several
-    if (telling.length) return worth >= all * LEAST_SHARE.one && !forAnyOne.has(telling[0])
     // "What happens in September?" has nothing but common words. "Good morning!" has too, and asks for nothing.
-    return held.length === words.length && /[?？؟]/.test(query)
+    const holdsAll = held.length === words.length && /[?？؟]/.test(query)
+    // "What does a parking space cost?" is no question about any one where a note says it.
+    if (!telling.length || (holdsAll && words.length > 1)) return holdsAll
+    return worth >= all * LEAST_SHARE.one && !forAnyOne.has(telling[0])
   }
 }
 

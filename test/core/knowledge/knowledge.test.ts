@@ -102,6 +102,7 @@ test('what is asked about the world brings no notes along that share a word with
     'haus.md': 'Der Schornsteinfeger kommt am 12. April. Das Sofa wird am Freitag geliefert.',
     'medicine.md': 'Simvastatin in the evening. No grapefruit with it!',
     'work.md': 'Job: the view from the new office, and a tip from Priya.',
+    'yard.md': 'A parking space costs 35 euros a month.',
   }
   await addLibrary(bench, [await folderWith(notes)])
   for (const query of [
@@ -123,6 +124,7 @@ test('what is asked about the world brings no notes along that share a word with
     'What happens in September?',
     'When is the flight?',
     'Wann kommt das Sofa?',
+    'What does a parking space cost?',
   ])
     expect(await nextRequest(bench, query), query).toContain('Library sources')
 })
