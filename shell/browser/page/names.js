@@ -266,16 +266,16 @@ export function pageNames() {
   }
 
   /**
-   * Each entry of a list has its "Edit", and each date of a form its "Day". Gives for those that share a name the
-   * first words that only their own entry has.
+   * Each entry of a list has its "Edit", and each date of a form its "Day". Gives for those that share a name, or have
+   * none, the first words that only their own entry has.
    */
   page.titlesOf = (elements) => {
     const titles = new Map()
-    for (const [name, all] of Map.groupBy(elements, page.nameOf)) {
+    for (const all of Map.groupBy(elements, page.nameOf).values()) {
       const alike = all.filter((element) => element.localName !== 'label' && !page.isOutOfSight(element))
       // Links may well lead to the same place.
       const isOne = placeOf(alike[0]) && alike.every(({ href }) => href === alike[0].href)
-      if (!name || alike.length < 2 || isOne) continue
+      if (alike.length < 2 || isOne) continue
       const texts = entriesAround(alike).map((entry) => (entry ? textsOf(entry) : []))
       const shared = Map.groupBy(texts.flat(), (text) => text)
       for (const [index, element] of alike.entries()) {

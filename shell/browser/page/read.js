@@ -356,7 +356,7 @@ export function nameElement({ reading, index }) {
   const element = page.find(reading, index)
   if (!element) return ''
   const title = page.titlesOf(page.readings.get(reading).flatMap((one) => one.deref() ?? [])).get(element)
-  return title ? `${page.nameOf(element)}, ${title}` : page.nameOf(element)
+  return [page.nameOf(element), title].filter(Boolean).join(', ')
 }
 
 export function hasText({ text, secrets }) {

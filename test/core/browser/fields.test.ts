@@ -507,7 +507,7 @@ test('the symbols of an editor are listed once their palette is open', async () 
 
 test('buttons, dates and answers that share a name say whose they are', async () => {
   const row = (name: string) =>
-    `<tr><td>Active<td>${name}<td>${name}@x.test<td><button>Edit</button><a href="#">Delete</a>`
+    `<tr><td>Active<td>${name}<td>${name}@x.test<td><button>Edit</button><a href="#">Delete</a><button></button>`
   const day = (label: string) =>
     `<div class=group><span>${label}</span><input placeholder=Date><input placeholder=Hour></div>`
   const choice = (question: string) => `<p>${question}<br><label><input type=radio> Yes</label></p>`
@@ -516,7 +516,11 @@ test('buttons, dates and answers that share a name say whose they are', async ()
     <footer><a href=/>Home</a><button>Save</button></footer></main>`)
   expect(elementsOf(page).map((line) => line.replace(/^.*? /, ''))).toEqual([
     'a "Home"',
-    ...['Ada', 'Bob'].flatMap((name) => [`button "Edit" of "${name}"`, `a "Delete" of "${name}"`]),
+    ...['Ada', 'Bob'].flatMap((name) => [
+      `button "Edit" of "${name}"`,
+      `a "Delete" of "${name}"`,
+      `button "" of "${name}"`,
+    ]),
     ...['Starts', 'Ends'].flatMap((label) => [
       `input:text "Date" of "${label}"`,
       `input:text "Hour" of "${label}"`,
