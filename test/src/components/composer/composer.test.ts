@@ -219,7 +219,8 @@ test('of a file that is taken away while it goes up, nothing stays, and the next
     { name: 'note.txt', type: 'text/plain', content: Buffer.from('A note') },
   ])
   await page.waitForFunction(() => /Uploading [1-9]/.test(document.body.textContent!))
-  await pressNamed(page, 'Remove private.mov')
+  // The window has only just opened, and a click at once counts as meant for something else.
+  await clickAnswer(page, named('Remove private.mov'))
   await page.waitForSelector('::-p-aria([name="Open note.txt"])')
   const stored = await readdir(join(bench.dir, 'files'))
   expect(stored.filter((name) => name.endsWith('.meta.json'))).toHaveLength(1)
