@@ -61,7 +61,11 @@ export const sheetTools = ofGroup('sheet', [
         { ...CELL, description: 'string or number; a day as 2025-03-31, a month as 2025-03' },
       ),
       q: text('Free-text search across all cells'),
-      group_by: { type: 'array', items: { type: 'string' }, description: 'Column names' },
+      group_by: {
+        type: 'array',
+        items: { type: 'string' },
+        description: 'Column names; for days also "Date by month" or "Date by year"',
+      },
       aggregations: {
         type: 'array',
         items: fields(['fn'], { col: { type: 'string' }, fn: { type: 'string', enum: AGG_FNS } }),

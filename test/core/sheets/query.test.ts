@@ -57,6 +57,28 @@ test.each([
   ])
 })
 
+test('days are grouped by their months and years', () => {
+  const sum = [{ col: 'price', fn: 'sum' }]
+  const months = [
+    ['2024-01', 17.5],
+    ['2024-02', null],
+    [null, 5],
+  ]
+  for (const name of ['day by month', 'Month'])
+    expect(grid({ groupBy: [name], aggregations: sum })).toEqual([[name, 'sum_price'], ...months])
+  expect(grid({ groupBy: 'Day by year', aggregations: sum })[1]).toEqual(['2024', 17.5])
+  expect(grid({ pivot: { rowCol: 'city', colCol: 'day by month', valueCol: 'price' } })[0]).toEqual([
+    'city',
+    '2024-01',
+    '2024-02',
+    '',
+  ])
+  const two = 'from,to,cost\n2024-01-02,2024-02-01,5\n2024-01-03,2024-03-01,6'
+  expect(ask({ groupBy: ['month'], aggregations: [{ col: 'cost', fn: 'sum' }] }, two).notes).toEqual([
+    'There is no column month; that part of the query was ignored. Group by "from by month" or "to by month" instead.',
+  ])
+})
+
 test('a word among numbers or days is left out of their sum, and can be asked for', () => {
   const text = 'id,price,day\na,5,2026-05-01\nb,free,2026-05-09\nc,7,open\nd,9,2026-06-02'
   const among = (col: string, op: string, value: unknown) =>
