@@ -59,9 +59,12 @@ test.each([
 ])('the router may name the end of such a pause in the body alone: %s', async (id, limit) => {
   await using it = await countingRouter({ requests: 20, every: MINUTE })
   it.app.store.saveSettings({ allowPaidModels: true })
-  const headers = { 'X-RateLimit-Remaining': '0', 'X-RateLimit-Reset': String(Date.now() + 700) }
-  const error = { message: `Rate limit exceeded: ${limit}`, code: 429, metadata: { headers } }
-  it.model.reply({ status: 429, body: { error } }, 'Hello.')
+  const refuse = () => {
+    const headers = { 'X-RateLimit-Remaining': '0', 'X-RateLimit-Reset': String(Date.now() + 700) }
+    const error = { message: `Rate limit exceeded: ${limit}`, code: 429, metadata: { headers } }
+    return { status: 429, body: { error } }
+  }
+  it.model.reply(refuse, 'Hello.')
   it.app.models.retryDelay = () => 1
   const waits: number[] = []
   const onRetry = (card: RecoveryCard) => void waits.push(card.retryAfterMs)
