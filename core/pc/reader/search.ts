@@ -36,7 +36,8 @@ export default async function search(wanted: Search, report: (found: string) => 
       const mayBeClosed = entry.isSymbolicLink() || hasClosedName(entry.name)
       if (mayBeClosed && (await isClosedIn(wanted.dataDir, path))) continue
       if (entry.isDirectory()) {
-        if (!PC_SKIP_DIRS.has(entry.name)) await walk(path, entriesOf(path))
+        // The program's own folder holds the question itself, in its chat.
+        if (!PC_SKIP_DIRS.has(entry.name) && path !== wanted.dataDir) await walk(path, entriesOf(path))
         continue
       }
       wanted.scanned[0]++
