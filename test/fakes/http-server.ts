@@ -3,10 +3,16 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 
 /**
  * Systems give the ports above these to whoever asks for any, and to each connection that leaves: a server that goes
- * away might find its port taken when it comes back.
+ * away might find its port taken when it comes back. For the same reason each worker has ports of its own, and takes
+ * them in turn.
  */
 const FIRST_PORT = 20_000
-const PORTS = 12_000
+const PORTS = 300
+const WORKERS = 40
+
+const worker = Number(process.env.VITEST_POOL_ID ?? 0) % WORKERS
+let turn = Math.floor(Math.random() * PORTS)
+const nextPort = () => FIRST_PORT + worker * PORTS + (turn++ % PORTS)
 
 export interface ReceivedRequest {
   method: string
@@ -47,7 +53,7 @@ export class FakeServer {
 
   /** Without a port of its own it takes a free one. */
   async listen(wanted = 0, host = '127.0.0.1'): Promise<this> {
-    const port = wanted || FIRST_PORT + Math.floor(Math.random() * PORTS)
+    const port = wanted || nextPort()
     try {
       await once(this.#server.listen(port, host), 'listening')
     } catch (error) {
