@@ -6,7 +6,7 @@ import { configure } from '../../../config.ts'
 import { homeWith } from '../../../core/file-index/home.ts'
 import { type Bench, start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { gone, named, openWindow, press, pressText, say, see } from '../../window.ts'
+import { gone, named, openWindow, press, pressText, replyOf, say, see } from '../../window.ts'
 
 const names = (page: Page) =>
   page.$$eval('.file-index-name > b', (all) => all.map((name) => name.textContent))
@@ -78,7 +78,7 @@ test('a paused build can be stopped, a finished one fills the list, and a privat
   release()
   await press(page, 'Refresh index')
 
-  const upload = page.waitForResponse((reply) => reply.url().endsWith('/api/files/attach'))
+  const upload = replyOf(page, '/api/files/attach')
   await press(page, 'Attach diary.txt to chat')
   expect(await (await upload).json()).toMatchObject({ name: 'diary.txt', private: true })
 })
