@@ -168,10 +168,17 @@ async function mediaParts(store: Store, file: Attachment | FileMeta): Promise<Co
 }
 
 /** A picture, or the pages of a scan; nothing when the file is neither. */
-async function pictureParts(store: Store, { id, name }: Attachment): Promise<ContentPart[] | undefined> {
+async function pictureParts(
+  store: Store,
+  { id, name, kind }: Attachment,
+): Promise<ContentPart[] | undefined> {
   const copy = await pictureCopy(store, id)
   const parts = picturesOf(copy).map((url): ContentPart => ({ type: 'image_url', image_url: { url } }))
-  if (copy?.pieces) parts.unshift({ type: 'text', text: piecesNote(name, parts.length, copy.pages) })
+  if (copy?.pieces) {
+    const hint =
+      kind === 'pdf' ? `\n[Where one is left out: read_file with path "${id}" and page shows it]` : ''
+    parts.unshift({ type: 'text', text: piecesNote(name, parts.length, copy.pages) + hint })
+  }
   return parts.length ? parts : undefined
 }
 

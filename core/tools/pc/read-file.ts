@@ -13,6 +13,7 @@ import { IS_WIN } from '../../system/platform.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { describeFile, headOf } from '../../uploads/file-kind.ts'
 import { COPY_MIME, pictureCopy, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
+import type { PictureCopy } from '../../uploads/reader/picture.ts'
 import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
 import { canUseFile, readAttachmentText, uploadAt } from '../../uploads/uploads.ts'
 import { fields, textArgument, whole, wholeArgument } from '../arguments.ts'
@@ -41,25 +42,27 @@ async function readPicture({ path, size, signal }: Reading): Promise<ToolResult>
   return { text: `Image ${path} (${size} bytes)`, images: [{ mime: COPY_MIME, data: copy.whole }] }
 }
 
-/** The pages of a scanned PDF that are asked for, or its first ones. */
-async function readScan(store: Store, { path, wanted, signal }: Reading): Promise<ToolResult> {
-  const upload = uploadAt(store, path)
-  const copy = upload
-    ? await pictureCopy(store, upload.id)
-    : await readInWorker(PICTURE_COPY, path, { signal }).catch(() => undefined)
-  if (!copy) return { text: pdfPart(path, '', wanted) }
+/** The pages of a scanned PDF that are asked for, or its first ones. Without a copy it is no scan. */
+function scanPart(name: string, copy: PictureCopy | undefined, wanted: Wanted): ToolResult {
+  if (!copy) return { text: pdfPart(name, '', wanted) }
   const { pieces = [copy.whole], pages: count = 1 } = copy
   const { page: first = 1, limit = SCANNED_PAGES } = wanted
   const seen = pieces.slice(first - 1, first - 1 + limit)
   if (!seen.length)
-    throw new Error(`Only the first ${countNoun(pieces.length, 'page')} of ${path} can be shown.`)
+    throw new Error(`Only the first ${countNoun(pieces.length, 'page')} of ${name} can be shown.`)
   const last = first - 1 + seen.length
   const which = last > first ? `pages ${first}-${last}` : `page ${first}`
   const hint = last < count ? '; give "page" to see another one' : ''
   return {
-    text: `PDF ${path} was scanned. Its pictures follow: ${which} of ${count}${hint}.`,
+    text: `PDF ${name} was scanned. Its pictures follow: ${which} of ${count}${hint}.`,
     images: seen.map((data) => ({ mime: COPY_MIME, data })),
   }
+}
+
+const scanAt = (store: Store, { path, signal }: Reading): Promise<PictureCopy | undefined> => {
+  const upload = uploadAt(store, path)
+  if (upload) return pictureCopy(store, upload.id)
+  return readInWorker(PICTURE_COPY, path, { signal }).catch(() => undefined)
 }
 
 /** An upload was read when it came in. */
@@ -101,6 +104,8 @@ export async function readUpload(store: Store, upload: FileMeta, args: ToolArgs)
     return { text: `Image ${name}`, images: [{ mime: COPY_MIME, data: copy.whole }], meta }
   }
   const text = await uploadText(store, upload)
+  if (kind === 'pdf' && !text)
+    return { ...scanPart(name, await pictureCopy(store, id), wantedOf(args)), meta }
   const part = kind === 'pdf' ? pdfPart : documentPart
   return { text: part(name, text, wantedOf(args)), meta }
 }
@@ -160,7 +165,7 @@ export const readFileTool: Tool = {
       const pages = await pdfPages(app.store, file)
       return pages
         ? { text: pdfPart(path, pages, wanted), meta }
-        : { ...(await readScan(app.store, file)), meta }
+        : { ...scanPart(path, await scanAt(app.store, file), wanted), meta }
     }
     const text =
       (mayHaveOfficeText(head) && (await readOfficeFile(file))) ||

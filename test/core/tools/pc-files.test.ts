@@ -83,6 +83,8 @@ test('documents are read as text, pictures are seen', async () => {
   expect(await use('read_file', { path: scan })).toContain('pages 1-4 of 6; give "page"')
   expect(sent().split('data:image/jpeg')).toHaveLength(5)
   expect(await use('read_file', { path: scan, page: 6 })).toContain('page 6 of 6.')
+  const hidden = await savePrivateUpload(bench.app.store, 'scan.pdf', undefined, readFileSync(scan))
+  expect(await use('read_file', { path: hidden.id, page: 2, limit: 1 })).toContain('page 2 of 6;')
 
   // For a broken picture, a service would refuse the whole request.
   const broken = put('documents/broken.png', 'no picture at all')
