@@ -186,6 +186,31 @@ test('an artifact opens nothing, however it is clicked', async () => {
   expect(whatWasOpened().slice(before)).not.toContain('https://leak.example/')
 })
 
+test('shortcuts reach the program from an artifact, unless its page uses them or makes them up', async () => {
+  const artifact = `<body style="margin: 0; height: 100vh"><script>
+    addEventListener('keydown', (event) => {
+      if (event.key === 'y') event.preventDefault()
+      if (event.isTrusted) dispatchEvent(new KeyboardEvent('keydown', { key: 'i', ctrlKey: true }))
+    })
+    top.postMessage('loaded', '*')
+  </script>`
+  await inPage(`{
+    document.body.insertAdjacentHTML('beforeend', '<iframe id="artifact" sandbox="allow-scripts" src="/artifact-frame" style="position: fixed; inset: 0; z-index: 99; width: 100%; height: 100%">')
+    self.heard = []
+    addEventListener('keydown', ({ key }) => heard.push(key))
+    onmessage = ({ source, data }) => {
+      if (data === 'loaded') heard.push(data)
+      if (data.type === 'brennic-artifact-ready') source.postMessage({ page: ${JSON.stringify(artifact).replaceAll('</', '<\\/')} }, '*')
+    }
+  }`)
+  await expect.poll(() => inPage('heard')).toEqual(['loaded'])
+  const focused = () => click(900, 500).then(() => inPage('document.activeElement.id'))
+  await expect.poll(focused, { interval: 300 }).toBe('artifact')
+  await press('ctrl+p', 'ctrl+y', 'a', 'ctrl+u')
+  await expect.poll(() => inPage(`heard.filter((key) => key !== 'Control')`)).toEqual(['loaded', 'p', 'u'])
+  await inPage(`document.querySelector('#artifact').remove()`)
+})
+
 test('the window says where a file went that its page saved', async () => {
   const { connection } = (shell.window as any).page
   const toFolder = { behavior: 'allow', downloadPath: bench.dir, eventsEnabled: true }

@@ -4,6 +4,7 @@ import { errorText } from '../../../common/errors.ts'
 import type { PageBridge } from '../desktop.ts'
 import { watchFileFrames } from './file-frames.ts'
 import type { TitleButtons } from './frame.ts'
+import { handOnKeys } from './hand-on-keys.js'
 import { prepareFrames } from './inner-frames.ts'
 import { pageScript } from './page-script.js'
 import type { Connection, Session } from './protocol.ts'
@@ -128,9 +129,12 @@ export async function bridgePage(session: Session, options: Options): Promise<(m
     frame.on('Page.windowOpen', (wish) => {
       if (!holdsArtifact()) followClick(wish)
     })
-    watchFileFrames(frame, origin, source, options.waitForFrame)
-    const script = frame.send('Page.addScriptToEvaluateOnNewDocument', { source })
-    return Promise.all([frame.send('Page.enable'), script])
+    // They go on to the interface before the page script takes the browser's own away.
+    const keys = `(${handOnKeys})('${origin}', '${wire}')`
+    watchFileFrames(frame, origin, `${keys};${source}`, options.waitForFrame)
+    const scripts = [{ source: keys, worldName: 'keys' }, { source }]
+    const added = scripts.map((script) => frame.send('Page.addScriptToEvaluateOnNewDocument', script))
+    return Promise.all([frame.send('Page.enable'), ...added])
   })
   await Promise.all([bound, prepared, session.send('Runtime.enable')])
   return send

@@ -22,34 +22,49 @@ export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
       .filter(Boolean)
       .join('+')
 
-  const dropBrowserKey = (event) => {
-    if (!event.defaultPrevented && browserKeys.includes(nameOf(event))) event.preventDefault()
-  }
   const ownKeys = { 'Control+Q': 'quit', F5: 'reload', 'Control+R': 'reload' }
-  addEventListener(
-    'keydown',
-    (event) => {
-      const key = ownKeys[nameOf(event)]
-      // While the person presses keys to bind them, a wrong guess must not end the program.
-      if (key && !(isInterface && document.querySelector('[data-takes-keys]'))) {
-        event.preventDefault()
-        tell('key', key)
-      }
-      // Added anew for each key, it comes after every listener of the page.
-      removeEventListener('keydown', dropBrowserKey)
-      addEventListener('keydown', dropBrowserKey)
-    },
-    true,
-  )
-
+  const dropBrowserKey = (event) => {
+    const name = nameOf(event)
+    if (!event.defaultPrevented && (ownKeys[name] || browserKeys.includes(name))) event.preventDefault()
+  }
+  const hearKey = (event) => {
+    const key = isInterface && ownKeys[nameOf(event)]
+    // While the person presses keys to bind them, a wrong guess must not end the program.
+    if (key && !document.querySelector('[data-takes-keys]')) {
+      event.preventDefault()
+      tell('key', key)
+    }
+    if (!event.isTrusted) return
+    // Added anew for each key, it comes after every listener of the page.
+    removeEventListener('keydown', dropBrowserKey)
+    addEventListener('keydown', dropBrowserKey)
+  }
   // The engine's menu is useful on text and pictures; elsewhere it offers what browsers do.
-  addEventListener('contextmenu', (event) => {
+  const dropMenu = (event) => {
     const isUseful =
       String(getSelection()) || event.target.closest?.('input, textarea, img, video, [contenteditable]')
     if (!isUseful) event.preventDefault()
-  })
+  }
+  const hear = () => {
+    addEventListener('keydown', hearKey, true)
+    addEventListener('contextmenu', dropMenu)
+  }
+  hear()
 
-  if (!isInterface) return
+  if (!isInterface) {
+    // An artifact's page is written over another one, which ends every listener.
+    new MutationObserver(hear).observe(document, { childList: true })
+    return
+  }
+
+  // What `handOnKeys` has heard in a frame. Only the program's own scripts know the name.
+  addEventListener('message', ({ data }) => {
+    const pressed = data?.[wire]
+    if (pressed)
+      document.body.dispatchEvent(
+        new KeyboardEvent('keydown', { ...pressed, bubbles: true, cancelable: true }),
+      )
+  })
 
   const link = (address) => {
     const url = URL.parse(address, document.baseURI)
