@@ -64,7 +64,7 @@ export const sheetTools = ofGroup('sheet', [
       group_by: {
         type: 'array',
         items: { type: 'string' },
-        description: 'Column names; for days also "Date by month" or "Date by year"',
+        description: 'Column names; for days also "Date by month", or by week, quarter or year',
       },
       aggregations: {
         type: 'array',

@@ -57,7 +57,7 @@ test.each([
   ])
 })
 
-test('days are grouped by their months and years', () => {
+test('days are grouped by their weeks, months, quarters and years', () => {
   const sum = [{ col: 'price', fn: 'sum' }]
   const months = [
     ['2024-01', 17.5],
@@ -67,6 +67,19 @@ test('days are grouped by their months and years', () => {
   for (const name of ['day by month', 'Month'])
     expect(grid({ groupBy: [name], aggregations: sum })).toEqual([[name, 'sum_price'], ...months])
   expect(grid({ groupBy: 'Day by year', aggregations: sum })[1]).toEqual(['2024', 17.5])
+  const days = ['2024-12-29', '2024-12-30', '2025-01-05', '2025-01-06', '2026-12-31', '2027-01-01 09:30']
+  const [, ...lines] = grid(
+    { groupBy: ['week', 'quarter'] },
+    `day,n\n${days.map((day) => `${day},1`).join('\n')}`,
+  )
+  expect(lines.map(([week, quarter, count]) => `${week} ${quarter} ${count}`)).toEqual([
+    '2024-W52 2024-Q4 1',
+    '2025-W01 2024-Q4 1',
+    '2025-W01 2025-Q1 1',
+    '2025-W02 2025-Q1 1',
+    '2026-W53 2026-Q4 1',
+    '2026-W53 2027-Q1 1',
+  ])
   expect(grid({ pivot: { rowCol: 'city', colCol: 'day by month', valueCol: 'price' } })[0]).toEqual([
     'city',
     '2024-01',
