@@ -103,6 +103,8 @@ test('a click answers only the question that was read', async () => {
   await stray
   await clickAnswer(page, `${named('Approval needed: a')} footer button`)
   expect(await read).toBe('allow')
+  // Its card goes a moment later, and that moves the other one.
+  await gone(page, named('Approval needed: a'))
   await clickAnswer(page, `${named('Approval needed: b')} footer button:last-child`)
   expect(await unread).toBe('deny')
 })
