@@ -13,6 +13,9 @@ export const isParagraph = ({ xml, texts }: Block): boolean =>
 
 export const isName = (text = '') => isShortLine(text) && !text.includes('\n')
 
+/** Two of the same list: one of an inner list has blanks before it. */
+const POINTS = /^[-*•]\s.*\n+[-*•]\s/
+
 const QUESTION = /\s*\?$/
 /** With a name an entry begins, and among questions with one. */
 const beginAlike = (text: string, other: string) =>
@@ -79,8 +82,8 @@ export function entryLike(
   const lines = text.split(/\s*\n\s*/)
   const isIn = (i: number) => i in all && isParagraph(all[i]) && !hasHeadingStyle(all[i])
   const isAlike = (i: number) => isIn(i) && areNumberedAlike(text, counted(all[i]))
-  // Several steps are a list.
-  if (lines.length < 2 || areNumberedAlike(lines[1], text)) return
+  // Several steps or points are a list.
+  if (lines.length < 2 || areNumberedAlike(lines[1], text) || POINTS.test(text)) return
 
   const isBelow = isBefore || !isIn(at - 1)
   const item = isBelow ? at : numberedAbove()

@@ -174,6 +174,16 @@ test('a text that comes with points or a table is no point, and each point has a
   )
 })
 
+test('several new points belong to the list in which they stand, also right below another one', () => {
+  const point = (list: number, words: string) =>
+    `<w:p><w:pPr><w:numPr><w:numId w:val="${list}"/></w:numPr></w:pPr>${run(words)}</w:p>`
+  const trip = (...bags: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${['Book', 'Pack'].map((step) => point(2, step)).join('')}${bags.map((bag) => point(1, bag)).join('')}</w:body></w:document>`
+  const file = zip({ 'word/document.xml': trip('Tent', 'Rope'), 'word/numbering.xml': LISTS })
+  const add = { op: 'add_paragraph', text: '- Map\n- Water', after: 'Tent' }
+  expect(edit(file, 'docx', add).part('word/document.xml')).toBe(trip('Tent', 'Map', 'Water', 'Rope'))
+})
+
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
   const point = (words: string, mark = '-') =>
     `<w:p><w:pPr><w:pStyle w:val="List"/></w:pPr><w:r><w:t xml:space="preserve">${mark}</w:t><w:tab/><w:t xml:space="preserve">${words}</w:t></w:r></w:p>`
