@@ -111,7 +111,7 @@ export interface UsageRange {
     tps: number | null
   })[]
   daily: UsageRangeDay[]
-  /** The totals of those days in the range that lie in the month of `end`. */
+  /** What all owners together have used in the month of the newest record: they have one budget. */
   monthTotals: { cost: number; tokens: number }
 }
 
