@@ -3,6 +3,7 @@ import type { Attachment } from '../../common/chats/messages.ts'
 import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts'
 import type { ContentPart, InputKind, ModelInfo } from '../../common/models/models.ts'
 import { lines } from '../../common/text.ts'
+import { WORDLESS_PAGE } from '../documents/pdf/wordless-page.ts'
 import { goesAsText, keepText } from '../models/files-as-text.ts'
 import { CANNOT_SEE, nameMedia } from '../models/pictures.ts'
 import { loadAnnotations } from '../store/annotations.ts'
@@ -218,7 +219,10 @@ async function buildTextParts(
   const title = kind === 'pdf' ? `Attached PDF "${name}" (text extracted):` : `Attached file "${name}":`
   const content = kind === 'pdf' ? `\n${text}` : `\`\`\`${language}\n${text}\n\`\`\``
   const rest = text.length > LONG_TEXT && restNote(id, kind)
-  return [{ type: 'text', text: lines(title, rest, content) }]
+  const unseen =
+    text.includes(WORDLESS_PAGE) &&
+    `[Where a page has no text: read_file with path "${id}" and page shows it]`
+  return [{ type: 'text', text: lines(title, rest, unseen, content) }]
 }
 
 export const restNote = (id: string, kind: FileKind) =>

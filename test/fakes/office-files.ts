@@ -93,14 +93,14 @@ export const scannedPdf = (...pages: [drawing: string, more?: string][]) =>
   pdfOf([
     '<</Type/Catalog/Pages 2 0 R>>',
     `<</Type/Pages/Kids[${pages.map((_, i) => `${9 + 2 * i} 0 R`).join(' ')}]/Count ${pages.length}>>`,
-    '<<>>',
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
     '<<>>',
     hexPicture('bbrr'),
     hexPicture('rbrb'),
     hexPicture('b'),
     hexPicture('r'),
     ...pages.flatMap(([drawing, more = ''], i) => [
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Resources<</XObject<</P5 5 0 R/P6 6 0 R/P7 7 0 R/P8 8 0 R>>>>/Contents ${10 + 2 * i} 0 R${more}>>`,
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Resources<</Font<</F1 3 0 R>>/XObject<</P5 5 0 R/P6 6 0 R/P7 7 0 R/P8 8 0 R>>>>/Contents ${10 + 2 * i} 0 R${more}>>`,
       pdfStream(drawing),
     ]),
   ])

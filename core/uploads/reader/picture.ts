@@ -3,11 +3,11 @@ import sharp, { type Metadata, type Sharp } from 'sharp'
 import { isBitmap, readBitmap } from '../bitmap.ts'
 
 /** Pixels. Services scale down what is longer, and refuse it in a long chat. */
-const LONGEST = 2000
+export const LONGEST = 2000
 /** A screenshot of a whole page keeps a width at which it can be read, and is shown in pieces. */
 const LONG = { ratio: 3, width: 1000, pieces: 8, overlap: 60 }
 /** With all colours: thin red marks and coloured letters would fade. */
-const AS_JPEG = { quality: 85, chromaSubsampling: '4:4:4' }
+export const AS_JPEG = { quality: 85, chromaSubsampling: '4:4:4' }
 /** Behind a picture of which something would be lost on white. Black and white are both seen on it. */
 const BEHIND_WHITE = '#777'
 /** Pixels, and parts of 255. */
@@ -80,13 +80,17 @@ async function scan(bytes: Buffer, { pages = 1, width }: Metadata): Promise<Pict
   return together(copies, count)
 }
 
+/** Nothing of a PDF that draws more than pictures on one of its first pages. */
 async function scannedPdf(bytes: Buffer): Promise<PictureCopy> {
-  const { eachScannedPage } = await import('./scanned-pages.ts')
-  const copies: PictureCopy[] = []
-  const count = await eachScannedPage(bytes, { most: MOST_PAGES, longest: LONGEST }, async (page) => {
-    copies.push({ whole: (await page.jpeg(AS_JPEG).toBuffer()).toString('base64') })
-  })
-  return together(copies, count)
+  const { default: scannedPages } = await import('./scanned-pages.ts')
+  const pages = Array.from({ length: MOST_PAGES }, (_, i) => i + 1)
+  const { pictures, count } = await scannedPages({ source: bytes, pages })
+  const isScan = pictures.size > 0 && Math.max(...pictures.keys()) === pictures.size
+  if (!isScan) throw new Error('This PDF was not scanned.')
+  return together(
+    Array.from(pictures.values(), (whole) => ({ whole })),
+    count,
+  )
 }
 
 function together(copies: PictureCopy[], pages: number): PictureCopy {

@@ -1,5 +1,7 @@
+import { readFile } from 'node:fs/promises'
 import sharp, { type Sharp } from 'sharp'
 import { extractImages, getDocumentProxy, getResolvedPDFJS } from 'unpdf'
+import { AS_JPEG, LONGEST } from './picture.ts'
 
 type Pdf = Awaited<ReturnType<typeof getDocumentProxy>>
 type Page = Awaited<ReturnType<Pdf['getPage']>>
@@ -9,43 +11,55 @@ const COVERED = 0.6
 /** Milliseconds. After that long, no further page is begun: the reader waits 30 seconds. */
 const LONG_ENOUGH = 20_000
 
-/** Hands over the first pages of a scanned PDF, as they are seen, and returns how many it has. */
-export async function eachScannedPage(
-  bytes: Uint8Array,
-  { most, longest }: { most: number; longest: number },
-  take: (page: Sharp) => Promise<void>,
-): Promise<number> {
-  const document = await getDocumentProxy(new Uint8Array(bytes), {
+export interface ScannedPages {
+  /** JPEG files in Base64, by the numbers of their pages. */
+  pictures: Map<number, string>
+  /** How many pages the PDF has. */
+  count: number
+}
+
+/** Pages of a PDF as they are seen, but for those that draw more than pictures. */
+export default async function scannedPages({
+  source,
+  pages,
+}: {
+  source: string | Uint8Array
+  pages: number[]
+}): Promise<ScannedPages> {
+  const bytes = new Uint8Array(typeof source === 'string' ? await readFile(source) : source)
+  const document = await getDocumentProxy(bytes, {
     verbosity: 0,
     isOffscreenCanvasSupported: false,
     isImageDecoderSupported: false,
   })
   const end = performance.now() + LONG_ENOUGH
+  const pictures = new Map<number, string>()
   try {
-    for (let number = 1; number <= Math.min(document.numPages, most); number++) {
-      if (number > 1 && performance.now() > end) break
+    for (const number of pages) {
+      if (number > document.numPages || performance.now() > end) break
       const page = await document.getPage(number)
-      await take(await draw(document, page, longest))
+      const drawn = await draw(document, page)
+      if (drawn) pictures.set(number, (await drawn.jpeg(AS_JPEG).toBuffer()).toString('base64'))
       page.cleanup()
     }
-    return document.numPages
+    return { pictures, count: document.numPages }
   } finally {
     await document.loadingTask.destroy()
   }
 }
 
 /** A scanner stores a page as one picture, as strips, or as letters above their paper. */
-async function draw(document: Pdf, page: Page, longest: number): Promise<Sharp> {
+async function draw(document: Pdf, page: Page): Promise<Sharp | undefined> {
   const images = await extractImages(document, page.pageNumber)
   const [x0, y0, x1, y1] = page.view
   const covered = images.reduce((sum, { bounds }) => sum + bounds.width * bounds.height, 0)
-  if (covered < COVERED * (x1 - x0) * (y1 - y0)) throw new Error('This page is no scan.')
+  if (covered < COVERED * (x1 - x0) * (y1 - y0)) return
 
   const left = Math.min(...images.map(({ bounds }) => bounds.x))
   const right = Math.max(...images.map(({ bounds }) => bounds.x + bounds.width))
   const bottom = Math.min(...images.map(({ bounds }) => bounds.y))
   const top = Math.max(...images.map(({ bounds }) => bounds.y + bounds.height))
-  const scale = longest / Math.max(right - left, top - bottom)
+  const scale = LONGEST / Math.max(right - left, top - bottom)
   const pixels = (length: number) => Math.round(length * scale)
   const turn = await turnOf(page)
   const layers = images.map(async ({ data, width, height, bounds }) => {

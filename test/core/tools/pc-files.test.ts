@@ -79,12 +79,17 @@ test('documents are read as text, pictures are seen', async () => {
   expect(await use('read_file', { path: picture })).toBe(`Image ${picture} (${jpeg.length} bytes)`)
   expect(sent()).toContain(`data:image/jpeg;base64,${jpeg.toString('base64')}`)
 
-  const scan = put('documents/scan.pdf', scannedPdf(...Array(6).fill(['q 100 0 0 100 0 0 cm /P5 Do Q'])))
-  expect(await use('read_file', { path: scan })).toContain('pages 1-4 of 6; give "page"')
+  const PICTURE = 'q 100 0 0 100 0 0 cm /P5 Do Q'
+  const scan = put('documents/scan.pdf', scannedPdf(...Array(30).fill([PICTURE])))
+  expect(await use('read_file', { path: scan })).toContain(
+    '30 pages. Pictures of these pages follow: 1, 2, 3, 4.',
+  )
   expect(sent().split('data:image/jpeg')).toHaveLength(5)
-  expect(await use('read_file', { path: scan, page: 6 })).toContain('page 6 of 6.')
+  expect(await use('read_file', { path: scan, page: 29 })).toContain('follow: 29, 30.')
   const hidden = await savePrivateUpload(bench.app.store, 'scan.pdf', undefined, readFileSync(scan))
-  expect(await use('read_file', { path: hidden.id, page: 2, limit: 1 })).toContain('page 2 of 6;')
+  expect(await use('read_file', { path: hidden.id, page: 2, limit: 1 })).toContain('follow: 2.')
+  const mixed = put('documents/mixed.pdf', scannedPdf(['BT /F1 9 Tf (Dear Ann) Tj ET'], [PICTURE], ['']))
+  expect(await use('read_file', { path: mixed })).toMatch(/Dear Ann.*Pictures of these pages follow: 2\.$/s)
 
   // For a broken picture, a service would refuse the whole request.
   const broken = put('documents/broken.png', 'no picture at all')
