@@ -1,4 +1,5 @@
 /** The files of a site in a model's reply: some models write the page itself in place of the JSON that was asked for. */
+import { extname } from 'node:path'
 import { codeApart, codeIn } from '../../common/markdown.ts'
 import { isRecord } from '../../common/records.ts'
 import { INDEX_FILE, type SiteFile } from '../../common/sites.ts'
@@ -35,8 +36,10 @@ export function writtenFiles(reply: string): unknown[] | undefined {
     if (i % 2 === 0 || !ENDS.test(block)) return []
     const about = block.trimStart().split('\n', 1)[0].replace(/^\W+/, '')
     const above = pieces[i - 1].trimEnd().split('\n').at(-1)!
-    const path =
-      `${about} ${above}`.match(FILE_NAME)?.map(placeOf).find(isAllowedPath) ?? LANGUAGES.get(about.trim())
+    // The words above a page may name its style, or a "Vue.js" that it does not need.
+    const own = LANGUAGES.get(/^\w*/.exec(about)![0])
+    const isMeant = (path: string) => isAllowedPath(path) && (!own || extname(path) === extname(own))
+    const path = `${about} ${above}`.match(FILE_NAME)?.map(placeOf).find(isMeant) ?? own
     return path ? { path, content: codeIn(block.trimStart()) ?? '' } : []
   })
   const page = files.length ? undefined : reply.match(PAGE)?.[0]

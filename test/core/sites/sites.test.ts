@@ -132,7 +132,10 @@ document.body.dataset.ran = 'yes'
 
 test.each([
   ['as it is', WHOLE],
-  ['in a fence', `Here is your page:\n\n\`\`\`html\n${WHOLE}\n\`\`\`\nEnjoy!`],
+  [
+    'in a fence',
+    `Here is your page. It needs no app.js and no Vue.js:\n\n\`\`\`html\n${WHOLE}\n\`\`\`\nEnjoy!`,
+  ],
   [
     'in files of their names',
     `### \`index.html\`\n\`\`\`html\n${pageWith('<h1>Pipes</h1><script src="app.js"></script>')}\n\`\`\`\n\n**styles.css**\n\`\`\`\nh1 { color: red }\n\`\`\`\n\`\`\`js app.js\ndocument.body.dataset.ran = 'yes'\n\`\`\``,
