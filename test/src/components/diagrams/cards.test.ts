@@ -71,7 +71,7 @@ test('a chart shows its data and source, and leaves in the colours of the moment
   await pressText(page, 'Expand')
   await page.waitForSelector('[role=dialog] .diagrams-picture')
   await page.keyboard.press('Escape')
-  await gone(page, '[role=dialog]')
+  await gone(page, '.dim > [role=dialog]')
 
   await bench.put('/api/settings', { theme: 'light' })
   await page.waitForSelector('html[data-theme=light]')

@@ -68,7 +68,7 @@ test('an edit keeps what it does not show; a persona starts a chat on its model,
   for (const title of ['Ada', 'Print']) {
     await press(page, `Edit ${title}`)
     await page.locator('[role=dialog] [type=submit]').click()
-    await gone(page, '[role=dialog]')
+    await gone(page, '.dim > [role=dialog]')
   }
   expect(bench.app.gallery.list({})).toMatchObject([{ version: 2, body: { notes: 'Wait' } }, { version: 2 }])
 

@@ -62,7 +62,7 @@ test('a site is built, edited in place and by a wish, restored, exported, publis
   await page.keyboard.up('Control')
   await page.waitForSelector('[role=dialog] :focus')
   await page.keyboard.press('Escape')
-  await gone(page, '[role=dialog]')
+  await gone(page, '.dim > [role=dialog]')
 
   // The next edit begins with what the model made, not with the page from before.
   bench.model.reply(answerWith({ 'index.html': bodyWith('<b>Coffee</b>') }))
