@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { sleep } from '../../common/time.ts'
 import { runProgram } from '../../core/system/platform.ts'
 import type { TitleButtons } from '../../shell/desktop/chromium/frame.ts'
 import { parseCombination } from '../../shell/desktop/combinations.ts'
@@ -10,6 +11,7 @@ import { globalShortcuts } from '../../shell/desktop/shortcuts.ts'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { windowCatcher } from '../../shell/desktop/x11/catch.ts'
 import { xFrame } from '../../shell/desktop/x11/frame.ts'
+import { onNewWindow } from '../../shell/desktop/x11/new-windows.ts'
 import { eventMask, XServer } from '../../shell/desktop/x11/server.ts'
 import { xGrabKeys } from '../../shell/desktop/x11/shortcuts.ts'
 import { type Bench, shared, start } from '../start.ts'
@@ -180,6 +182,20 @@ test('a new window is caught also when the window manager takes it a moment late
     engine.X.ChangeProperty(0, id, name, type, 8, 'late\0late\0')
   })
   expect(await caught).toBe(id)
+})
+
+test('a new window is known also when the engine says late whose it is, as on a busy machine', async () => {
+  const [ours, engine] = [await XServer.connect(), await XServer.connect()]
+  onTestFinished(() => {
+    for (const { X } of [ours, engine]) X.terminate()
+  })
+  const greet = vi.fn()
+  onNewWindow(ours, 'slow', greet)
+  const [id, [name, type]] = [engine.X.AllocID(), await ours.atoms(['WM_CLASS', 'STRING'])]
+  engine.X.CreateWindow(id, engine.root, 0, 0, 300, 200, 0, 0, 0, 0, {})
+  await sleep(1200)
+  engine.X.ChangeProperty(0, id, name, type, 8, 'slow\0slow\0')
+  await expect.poll(() => greet.mock.calls).toEqual([[id, '']])
 })
 
 test("after a change of the display's scale the engine's menu stays covered, and the window fills what room there is", async () => {

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events'
 import { eventMask, type XServer } from './server.ts'
 
-/** A window that says nothing of itself for so long is none of ours. */
-const SILENCE = 1000
+/** A window that says nothing of itself for so long is none of ours. On a busy machine the engine takes a while. */
+const SILENCE = 30_000
 
 /** The property that says whose a window is; its number never changes. */
 const WM_CLASS = 67
