@@ -58,7 +58,11 @@ export const sheetTools = ofGroup('sheet', [
       sheet: SHEET_NAME,
       where: conditions(
         { type: 'string', enum: OPERATORS },
-        { ...CELL, description: 'string or number; a day as 2025-03-31, a month as 2025-03' },
+        {
+          ...CELL,
+          description:
+            'string or number; a day as 2025-03-31, a month as 2025-03; or another column to compare with',
+        },
       ),
       q: text('Free-text search across all cells'),
       group_by: {
