@@ -140,6 +140,8 @@ test('three testers sign in to a local site, each at an address of their own, an
   expect(cp.report).toContain('Kept (human-confirmed): none')
   expect(read(cp.dir!, '1 Night nurse.md')).toMatch(/\(signed in as ines\)\n.* s, 3 browser steps, 1 failed/)
   await bench.ask(chatId, 'Thank you')
+  // The replays of the closed tabs are still being removed.
+  await expect.poll(() => readdirSync(join(bench.dir, 'browser-traces'))).toEqual([takenOver])
   const files = [bench.dir, cp.dir!]
     .flatMap((folder) => readdirSync(folder, { recursive: true, withFileTypes: true }))
     .filter((entry) => entry.isFile() && /\.(jsonl?|md|txt|log)$/.test(entry.name))
