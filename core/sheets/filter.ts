@@ -81,7 +81,9 @@ export function filterRows({ columns, rows }: SheetTable, where: unknown[], sear
 }
 
 const columnNamed = (wanted: Wanted, columns: SheetColumn[]): number =>
-  columns.findIndex(({ name }) => name.toLowerCase() === String(wanted).toLowerCase())
+  typeof wanted === 'string'
+    ? columns.findIndex(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+    : -1
 
 /** "12 kg" as "12", where all cells have that unit. */
 function numberIn(text: string, unit: string): string {

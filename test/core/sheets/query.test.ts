@@ -60,13 +60,17 @@ test.each([
 test('a column is compared with another one', () => {
   const bills =
     'id,due,paid,sum,limit\na,2024-01-15,2024-01-20,5,4\nb,2024-01-15,2024-01-10,5,6\nc,2024-01-15,,5,\nd,,2024-01-10,,6'
-  const kept = (col: string, op: string, value: string) => {
+  const kept = (col: string, op: string, value: unknown) => {
     const { rows, notes } = ask({ where: [{ col, op, value }] }, bills)
     return [rows.map(({ id }) => id).join(''), notes]
   }
   expect(kept('paid', 'gt', 'due')).toEqual(['a', []])
   expect(kept('Sum', 'lte', 'Limit')).toEqual(['b', []])
   expect(kept('total', 'lt', 'limit')).toEqual(['abcd', [expect.stringContaining('names no column')]])
+  expect(kept('sum', 'lt', { toString: 1 })).toEqual([
+    'abcd',
+    [expect.stringContaining('needs a single value')],
+  ])
   expect(kept('sum', 'lt', 'maximum')).toEqual(['abcd', [expect.stringContaining('needs a number')]])
 })
 
