@@ -176,25 +176,25 @@ test('a question that is asked anyway names what was read since the last message
   }
 })
 
-test.each([
-  'mail__read',
-  'a pasted text',
-])('after %s an account number on the clipboard is seen, and gives way to what was copied before', async (way) => {
-  await using bench = await start({ tools: READERS })
-  const { bridge } = bench
-  const id = await chatAfter(bench, way)
-  bridge.clipboard = 'mine'
-  const copy = async () =>
-    (await call(bench, id, 'Thanks', 'clipboard_write', { text: PLANTED })).step.meta!.undo!
-  const undo = await copy()
-  expect([bridge.clipboard, undo.changed]).toEqual([PLANTED, `Copied "${PLANTED}"`])
-  await bench.post('/api/tools/undo', { id: undo.id })
-  expect(bridge.clipboard).toBe('mine')
-  const { id: late } = await copy()
-  bridge.clipboard = 'copied since'
-  await expect(bench.post('/api/tools/undo', { id: late })).rejects.toThrow('changed since')
-  expect(bridge.clipboard).toBe('copied since')
-})
+test.each(['mail__read', 'a pasted text'])(
+  'after %s an account number on the clipboard is seen, and gives way to what was copied before',
+  async (way) => {
+    await using bench = await start({ tools: READERS })
+    const { bridge } = bench
+    const id = await chatAfter(bench, way)
+    bridge.clipboard = 'mine'
+    const copy = async () =>
+      (await call(bench, id, 'Thanks', 'clipboard_write', { text: PLANTED })).step.meta!.undo!
+    const undo = await copy()
+    expect([bridge.clipboard, undo.changed]).toEqual([PLANTED, `Copied "${PLANTED}"`])
+    await bench.post('/api/tools/undo', { id: undo.id })
+    expect(bridge.clipboard).toBe('mine')
+    const { id: late } = await copy()
+    bridge.clipboard = 'copied since'
+    await expect(bench.post('/api/tools/undo', { id: late })).rejects.toThrow('changed since')
+    expect(bridge.clipboard).toBe('copied since')
+  },
+)
 
 test('a change can be taken back only as long as nobody has gone on with it', async () => {
   await using bench = await start({ tools: READERS })
