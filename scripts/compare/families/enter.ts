@@ -24,6 +24,8 @@ export const uses: Record<string, string[]> = {
   'Enter after turning the tools off': after('click Tools on'),
   'Enter after Settings and back': after('click Settings', 'key Escape'),
   'Enter after a look at the models': after('click Chat model', 'key Escape'),
+  'Enter while a menu is open': after('click Make a file'),
+  'Enter after a menu was closed': after('click Make a file', 'key Escape'),
   'Enter after opening the schedule': after('click Show schedule'),
   'Enter after opening the browser': after('click Show browser'),
   'Enter after a selected word': after('double-click A long text'),
