@@ -142,12 +142,13 @@ test('an agent that ended on a full disk does not work again after a restart', a
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(config, 'agentSaveDelay', 'get').mockReturnValue(20)
   await using bench = await start()
-  const { id } = await bench.post('/api/agents', { task: 'Look' })
-  const file = join(bench.dir, 'agents', `${id}.json`)
+  let file = ''
   bench.model.reply(() => {
+    file = join(bench.dir, 'agents', `${bench.app.agents.list()[0].id}.json`)
     mkdirSync(temporaryName(file))
     return 'Found.'
   })
+  await bench.post('/api/agents', { task: 'Look' })
   await bench.event('agent.status', ({ status }) => status === 'done')
   rmSync(temporaryName(file), { recursive: true })
   await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('"status": "done"'))
