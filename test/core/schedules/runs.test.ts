@@ -324,6 +324,7 @@ test('a scheduled message waits for a model server that starts later, the person
   const { id: chatId } = await bench.post('/api/chats', {
     model: { provider: 'local', id: 'fake/small-free' },
   })
+  for (const _ of [1, 2]) bench.model.reply({ tools: [{ name: 'look' }] }, 'Done.')
   const comeBack = await bench.model.goAway()
   let waits = 0
   models.retryDelay = () => {
@@ -334,7 +335,6 @@ test('a scheduled message waits for a model server that starts later, the person
   const running = run(bench, briefing)
   await vi.waitUntil(() => waits)
   await bench.post(`/api/chats/${chatId}/send`, { text: 'And mine?' })
-  for (const _ of [1, 2]) bench.model.reply({ tools: [{ name: 'look' }] }, 'Done.')
   await running
   expect(schedules.get(briefing.id)).toMatchObject({ runs: [{ status: 'done' }] })
   await expect.poll(() => urgent).toEqual([false, true])
