@@ -187,7 +187,7 @@ test('a finished swarm is called by its name in the chat that it worked for, and
   const call = { name: 'reconcile_agents', args: { swarm_id: 'crew' } }
   bench.model.answer = (asked) => {
     if (!toolsOf(asked).includes('spawn_swarm')) return isMerge(asked) ? 'Two names.' : 'A name.'
-    return tailOf(asked).length ? 'Here they are.' : { tools: [call] }
+    return asked.body.messages.at(-1).role === 'tool' ? 'Here they are.' : { tools: [call] }
   }
   const { id: chatId } = await bench.post('/api/chats')
   await startSwarm(bench, ['One', 'Two'], { chatId })
