@@ -117,7 +117,8 @@ test('in a private chat neither the capture nor the marked copy nor its marks to
   await page.waitForSelector('.composer-private')
   await press(page, 'Capture screen')
   await press(page, 'Close screen viewer')
-  await page.locator('[aria-label^="Annotate screenshot-"]').click()
+  // The private chat's message box has only just come, and a click at once counts as meant for something else.
+  await clickAnswer(page, '[aria-label^="Annotate screenshot-"]')
   await drag(page, null, [0.2, 0.2], [0.4, 0.6])
   expect((await ask(page, bench, 'And this line?')).text).toContain('[page 1, pen 0.2,0.2,0.4,0.6]')
   expect(await readdir(bench.app.store.filesDir)).toEqual([])
