@@ -11,6 +11,8 @@ async function hub() {
   const it = await modelApp()
   const plain = (await startModelServer()).behaveLike({ kind: 'llama-server', models: { m1: {} } })
   onTestFinished(() => plain.close())
+  const off = await startModelServer()
+  await off.close()
   it.model.behaveLike({
     kind: 'ollama',
     models: { practice: {}, 'nomic-embed-text': { can: ['embedding'] } },
@@ -20,7 +22,7 @@ async function hub() {
     localServers: [
       server('heron', plain.url),
       server('mine', it.model.url),
-      server('off', 'http://127.0.0.1:10001/v1'),
+      server('off', off.url),
       server('gateway', ''),
     ],
   })
