@@ -650,7 +650,7 @@ test('a free model that the router has withdrawn is named before anything is sen
   await see(page, 'withdrawn:free cannot answer: OpenRouter no longer offers it for free.')
   await pressText(page, 'Use Crouton Alpha (free)')
   await gone(page, '.chat-no-answer')
-  expect(bench.app.store.settings.chatModel).toMatchObject({ id: 'stealth/crouton-alpha' })
+  await expect.poll(() => bench.app.store.settings.chatModel.id).toBe('stealth/crouton-alpha')
 })
 
 test('the result of a swarm is no answer that could be written anew', async () => {

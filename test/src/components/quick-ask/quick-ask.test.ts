@@ -55,7 +55,7 @@ test('over the page: asks, shows the answer as it grows, keeps the next question
   await page.keyboard.type(' And sunsets?')
   await underWay.continue()
   await inCard(page, 'Streaming answer…')
-  expect(await question(page)()).toBe('And sunsets?')
+  await expect.poll(question(page)).toBe('And sunsets?')
   words.next()
   await inCard(page, 'Blue light')
   await inCard(page, words.rest())
