@@ -2,7 +2,6 @@
 import { isRecord } from '../../common/records.ts'
 import { isNumberType, type SheetColumn } from '../../common/sheets.ts'
 import { asText } from '../../common/text.ts'
-import { periodsInstead } from './periods.ts'
 import type { SheetQuery } from './query.ts'
 import { AGG_FNS } from './statistics.ts'
 
@@ -19,10 +18,7 @@ export function doubtsAbout(columns: SheetColumn[], query: SheetQuery): string[]
   return [
     ...new Set([
       ...notCalculated(query.aggregations, pivot.agg),
-      ...unknown.map(
-        (name) =>
-          `There is no column ${name}; that part of the query was ignored.${periodsInstead(String(name), columns)}`,
-      ),
+      ...unknown.map((name) => `There is no column ${name}; that part of the query was ignored.`),
       ...measured
         .flatMap((name) => named(name) ?? [])
         .filter(({ type, name }) => type !== 'time' && !(type === 'date' && ends.includes(name)))

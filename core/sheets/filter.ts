@@ -55,15 +55,6 @@ export function filterRows({ columns, rows }: SheetTable, where: unknown[], sear
     const flaw = flawOf(columns[index], operator, wanted, (isMeant) =>
       cells().find((cell) => typeof cell === 'string' && isMeant(cell)),
     )
-    const other = flaw && columns[index] ? columnNamed(wanted, columns) : -1
-    if (other >= 0 && COMPARISONS.has(operator)) {
-      // "Paid" after "Due": nothing but a column can be meant.
-      tests.push((row) => {
-        const limit = cellAt(row, other)
-        return limit !== null && !!cellTest(columns[index], operator, limit)?.(cellAt(row, index))
-      })
-      continue
-    }
     if (flaw) notes.add(`The condition on ${plain(col)} ${flaw} and could not be applied.`)
     const isWord = ['eq', 'ne'].includes(operator) && columns[index]?.type !== 'boolean'
     const others = isWord && typeof wanted === 'string' ? inOtherCase(rows, index, wanted) : ''
@@ -79,11 +70,6 @@ export function filterRows({ columns, rows }: SheetTable, where: unknown[], sear
   }
   return { rows: rows.filter((row) => tests.every((holds) => holds(row))), notes: [...notes] }
 }
-
-const columnNamed = (wanted: Wanted, columns: SheetColumn[]): number =>
-  typeof wanted === 'string'
-    ? columns.findIndex(({ name }) => name.toLowerCase() === wanted.toLowerCase())
-    : -1
 
 /** "12 kg" as "12", where all cells have that unit. */
 function numberIn(text: string, unit: string): string {

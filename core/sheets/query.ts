@@ -18,7 +18,6 @@ import { amountIn } from '../documents/written-cells.ts'
 import { doubtsAbout } from './doubts.ts'
 import { areDays, filterRows } from './filter.ts'
 import { type Grid, groupedGrid, pivotGrid, plainGrid } from './grouping.ts'
-import { withPeriods } from './periods.ts'
 import { wellSpelled } from './spelling.ts'
 import { AGG_FNS, iqrOutliers, numbersAmong } from './statistics.ts'
 import { cellAt, type SheetTable, type TableRow } from './table.ts'
@@ -73,11 +72,10 @@ const MAX_PAGE_CELLS = 120_000
 
 /** With `asCsv` also as a file, which has no cap. */
 export function queryTable(
-  file: SheetTable,
+  table: SheetTable,
   wish: SheetQuery,
   { asCsv = false } = {},
 ): SheetQueryResult & { csv?: SheetCsv } {
-  const table = withPeriods(file, wish)
   const names = table.columns.map(({ name }) => name)
   const query = wellSpelled(wish, names)
   const { rows, notes } = filterRows(table, query.where ?? [], query.q)

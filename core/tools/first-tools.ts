@@ -114,7 +114,7 @@ const FURTHER: Brief[] = [
   [
     'sheet_query',
     'file_id sheet? where? group_by? aggregations? sort_by? sort_dir? limit?',
-    'Filter, group and add up a table; never do that yourself. where: [{col,op:"gte",value:5}] (eq, ne, gt, gte, lt, lte, contains), group_by: ["City","Date by month"], aggregations: [{col,fn:"sum"}] (count, avg, min, max, median)',
+    'Filter, group and add up a table; never do that yourself. where: [{col,op:"gte",value:5}] (eq, ne, gt, gte, lt, lte, contains), aggregations: [{col,fn:"sum"}] (count, avg, min, max, median)',
   ],
   [
     'sheet_export',

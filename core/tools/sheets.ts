@@ -58,18 +58,10 @@ export const sheetTools = ofGroup('sheet', [
       sheet: SHEET_NAME,
       where: conditions(
         { type: 'string', enum: OPERATORS },
-        {
-          ...CELL,
-          description:
-            'string or number; a day as 2025-03-31, a month as 2025-03; or another column to compare with',
-        },
+        { ...CELL, description: 'string or number; a day as 2025-03-31, a month as 2025-03' },
       ),
       q: text('Free-text search across all cells'),
-      group_by: {
-        type: 'array',
-        items: { type: 'string' },
-        description: 'Column names; for days also "Date by month", or by week, quarter or year',
-      },
+      group_by: { type: 'array', items: { type: 'string' }, description: 'Column names' },
       aggregations: {
         type: 'array',
         items: fields(['fn'], { col: { type: 'string' }, fn: { type: 'string', enum: AGG_FNS } }),

@@ -3,7 +3,6 @@ import type { Attachment } from '../../common/chats/messages.ts'
 import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts'
 import type { ContentPart, InputKind, ModelInfo } from '../../common/models/models.ts'
 import { lines } from '../../common/text.ts'
-import { WORDLESS_PAGE } from '../documents/pdf/wordless-page.ts'
 import { goesAsText, keepText } from '../models/files-as-text.ts'
 import { CANNOT_SEE, nameMedia } from '../models/pictures.ts'
 import { loadAnnotations } from '../store/annotations.ts'
@@ -119,13 +118,8 @@ async function ownParts(
   if (text) return text
   const reason = unreadReason(file)
   if (reason) return note(`it cannot be read. ${reason}`)
-  if (kind === 'pdf') {
-    const pages = seesPictures(info) && (await sharedParts(file, 'pages', () => pictureParts(store, file)))
-    for (const page of pages || []) nameMedia(page, name)
-    return (
-      pages || note('PDF with no extractable text (probably scanned). Ask an agent with vision to read it.')
-    )
-  }
+  if (kind === 'pdf')
+    return note('PDF with no extractable text (probably scanned). Ask an agent with vision to read it.')
   const place = placeOf(store, file)
   const help = place ? `saved at ${place}. Use the PC tools to inspect it.` : 'that cannot be read as text.'
   return note(`binary file (${mime}, ${size} bytes) ${help}`)
@@ -142,12 +136,10 @@ function isClosed(file: Attachment | FileMeta): boolean {
   return !!reason && !isTooMuch(reason)
 }
 
-const seesPictures = ({ vision, inputs }: ModelInfo): boolean => vision || !!inputs?.includes('image')
-
 function takesItself(info: ModelInfo, file: Attachment | FileMeta): boolean {
-  const { provider, inputs = [] } = info
+  const { provider, vision, inputs = [] } = info
   const { kind } = file
-  if (kind === 'image') return seesPictures(info)
+  if (kind === 'image') return vision || inputs.includes('image')
   if (kind === 'pdf') {
     const isTooMuchThere = file.size > LARGEST_PDF || goesAsText(info, file.id)
     return provider === 'openrouter' && inputs.includes('file') && !isClosed(file) && !isTooMuchThere
@@ -158,7 +150,12 @@ function takesItself(info: ModelInfo, file: Attachment | FileMeta): boolean {
 /** The file itself for a model; nothing when it is gone, or is a picture that no model can see. */
 async function mediaParts(store: Store, file: Attachment | FileMeta): Promise<ContentPart[] | undefined> {
   const { id, name, mime, kind } = file
-  if (kind === 'image') return pictureParts(store, file)
+  if (kind === 'image') {
+    const copy = await pictureCopy(store, id)
+    const parts = picturesOf(copy).map((url): ContentPart => ({ type: 'image_url', image_url: { url } }))
+    if (parts.length > 1) parts.unshift({ type: 'text', text: piecesNote(name, parts.length, copy?.pages) })
+    return parts.length ? parts : undefined
+  }
   const data = await base64Of(store, id)
   if (data === undefined) return
   const url = `data:${mime};base64,${data}`
@@ -166,21 +163,6 @@ async function mediaParts(store: Store, file: Attachment | FileMeta): Promise<Co
   if (kind === 'pdf') return [{ type: 'file', file: { filename: name, file_data: url } }]
   const format = AUDIO_FORMATS[mime.slice(mime.indexOf('/') + 1)] ?? extensionOf(name)
   return [{ type: 'input_audio', input_audio: { data, format } }]
-}
-
-/** A picture, or the pages of a scan; nothing when the file is neither. */
-async function pictureParts(
-  store: Store,
-  { id, name, kind }: Attachment,
-): Promise<ContentPart[] | undefined> {
-  const copy = await pictureCopy(store, id)
-  const parts = picturesOf(copy).map((url): ContentPart => ({ type: 'image_url', image_url: { url } }))
-  if (copy?.pieces) {
-    const hint =
-      kind === 'pdf' ? `\n[Where one is left out: read_file with path "${id}" and page shows it]` : ''
-    parts.unshift({ type: 'text', text: piecesNote(name, parts.length, copy.pages) + hint })
-  }
-  return parts.length ? parts : undefined
 }
 
 function piecesNote(name: string, count: number, pages?: number): string {
@@ -219,10 +201,7 @@ async function buildTextParts(
   const title = kind === 'pdf' ? `Attached PDF "${name}" (text extracted):` : `Attached file "${name}":`
   const content = kind === 'pdf' ? `\n${text}` : `\`\`\`${language}\n${text}\n\`\`\``
   const rest = text.length > LONG_TEXT && restNote(id, kind)
-  const unseen =
-    text.includes(WORDLESS_PAGE) &&
-    `[Where a page has no text: read_file with path "${id}" and page shows it]`
-  return [{ type: 'text', text: lines(title, rest, unseen, content) }]
+  return [{ type: 'text', text: lines(title, rest, content) }]
 }
 
 export const restNote = (id: string, kind: FileKind) =>

@@ -81,30 +81,6 @@ export const JAPANESE_FONT = `<</Type/Font/Subtype/Type0/BaseFont/Ryumin-Light/E
   /DescendantFonts[<</Type/Font/Subtype/CIDFontType0/BaseFont/Ryumin-Light
     /CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>`
 
-/** A picture that is as wide as high. Each letter is a pixel: blue or red. */
-const hexPicture = (letters: string) => {
-  const side = Math.sqrt(letters.length)
-  const pixels = letters.replaceAll('b', '0000ff').replaceAll('r', 'ff0000')
-  return `<</Type/XObject/Subtype/Image/Width ${side}/Height ${side}/ColorSpace/DeviceRGB/BitsPerComponent 8/Filter/ASCIIHexDecode/Length ${pixels.length + 1}>>stream\n${pixels}>\nendstream`
-}
-
-/** Each page draws pictures: 5 is blue above red, 6 red beside blue, 7 blue, 8 red. */
-export const scannedPdf = (...pages: [drawing: string, more?: string][]) =>
-  pdfOf([
-    '<</Type/Catalog/Pages 2 0 R>>',
-    `<</Type/Pages/Kids[${pages.map((_, i) => `${9 + 2 * i} 0 R`).join(' ')}]/Count ${pages.length}>>`,
-    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
-    '<<>>',
-    hexPicture('bbrr'),
-    hexPicture('rbrb'),
-    hexPicture('b'),
-    hexPicture('r'),
-    ...pages.flatMap(([drawing, more = ''], i) => [
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Resources<</Font<</F1 3 0 R>>/XObject<</P5 5 0 R/P6 6 0 R/P7 7 0 R/P8 8 0 R>>>>/Contents ${10 + 2 * i} 0 R${more}>>`,
-      pdfStream(drawing),
-    ]),
-  ])
-
 /** A PDF of these objects, numbered from 1; the first is its catalogue. */
 export function pdfOf(objects: string[]): Buffer {
   let file = '%PDF-1.4\n'

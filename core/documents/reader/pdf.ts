@@ -5,7 +5,6 @@ import { StatusError } from '../../../common/errors.ts'
 import { MAX_TEXT } from '../../system/reader.ts'
 import { linesOf, pieceOf, textOf } from '../pdf/lines.ts'
 import { commentsOf, fillIn } from '../pdf/notes.ts'
-import { WORDLESS_PAGE } from '../pdf/wordless-page.ts'
 
 /** Which letters the codes of Chinese, Japanese and Korean files mean. The interface reads the same tables. */
 const CMAPS = fileURLToPath(new URL('../../../public/cmaps/', import.meta.url))
@@ -13,6 +12,7 @@ const CMAPS = fileURLToPath(new URL('../../../public/cmaps/', import.meta.url))
 const LOCKED = 'This PDF is locked with a password. Save a copy without one and attach that.'
 const DAMAGED = 'This PDF is damaged, or only a part of it has arrived. Save or download it again.'
 const BAD_PAGE = '(This page is damaged and cannot be read.)'
+const NO_WORDS = '(There is no text on this page: it is a picture, or empty.)'
 
 type Pdf = Awaited<ReturnType<typeof getDocumentProxy>>
 
@@ -32,7 +32,7 @@ export default async function pdf(source: string | Uint8Array): Promise<string[]
       characters += text.length
     }
     if (bad === pages.length) throw new StatusError(400, DAMAGED)
-    return pages.some(Boolean) ? pages.map((text) => text || WORDLESS_PAGE) : pages
+    return pages.some(Boolean) ? pages.map((text) => text || NO_WORDS) : pages
   } finally {
     await document.loadingTask.destroy()
   }

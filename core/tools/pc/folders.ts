@@ -1,4 +1,3 @@
-import { extensionOf } from '../../../common/files.ts'
 import { asText } from '../../../common/text.ts'
 import type { Tool } from '../../../common/tools.ts'
 import { config } from '../../config.ts'
@@ -12,19 +11,12 @@ import { FILE_SEARCH, FOLDER_LISTING } from '../../pc/reader-tasks.ts'
 import { closedFolder } from '../../store/closed-file.ts'
 import { readInWorker, TookTooLong } from '../../system/reader.ts'
 import { fields, text, textArgument, wholeArgument } from '../arguments.ts'
-import { searchDocuments } from './search-documents.ts'
 import { searchInFile, searchInMessage } from './search-in-file.ts'
 
 const DEFAULT_RESULTS = 100
 /** Else a model would tell that no contract speaks of it. */
 const ONLY_TEXT =
   ' Only text files were searched: to look into a PDF or an Office file, give its path as root.'
-const DOCUMENTS = ['pdf', 'docx', 'xlsx', 'pptx', 'rtf']
-const ANY_DOCUMENT = `*.{${DOCUMENTS}}`
-const MOST_DOCUMENTS = 5000
-/** Milliseconds for PDF and Office files, where text files fit. */
-const TIME_FOR_MORE = 5000
-const isDocument = (path: string) => DOCUMENTS.includes(extensionOf(path))
 
 export const listDirectoryTool: Tool = {
   name: 'list_directory',
@@ -68,23 +60,22 @@ export const searchFilesTool: Tool = {
     const path = await openableFile(app, root)
     if (!(await isFolder(path))) return searchInFile(root, content, ctx)
     const name = fileName(asText(args.name))
-    const dataDir = closedFolder(app)
-    const max = wholeArgument(args.max_results || null, DEFAULT_RESULTS, 1)
-    const searchFor = (name: string) => search({ root: path, name, content, max, dataDir }, signal)
+    const searchFor = (name: string) =>
+      search(
+        {
+          root: path,
+          name,
+          content,
+          max: wholeArgument(args.max_results || null, DEFAULT_RESULTS, 1),
+          dataDir: closedFolder(app),
+        },
+        signal,
+      )
     const exact = await searchFor(name)
     const part = exact.found.length || exact.late ? '' : partOfName(name)
     const { found, scanned, late } = part ? await searchFor(part) : exact
-    let looked = `${scanned} files scanned${late ? ` (stopped after ${config.searchTime / 1000} s)` : ''}`
-    if (content && found.length < max && !late) {
-      const wanted = { root: path, name: part || name || ANY_DOCUMENT, max: MOST_DOCUMENTS, dataDir }
-      const known = new Set(found.map((file) => file.split('\n')[0]))
-      const documents = (await search(wanted, signal)).found.filter(isDocument)
-      const timeMs = found.length ? TIME_FOR_MORE : config.searchTime
-      const inside = await searchDocuments(documents, { content, timeMs }, ctx)
-      found.push(...inside.found.filter(([path]) => !known.has(path)).map((lines) => lines.join('\n')))
-      looked += inside.looked
-    }
-    if (!found.length) return `No matches (${looked}).${content && late ? ONLY_TEXT : ''}`
+    const looked = `${scanned} files scanned${late ? ` (stopped after ${config.searchTime / 1000} s)` : ''}`
+    if (!found.length) return `No matches (${looked}).${content && ONLY_TEXT}`
     const text = [`${found.length} match(es)${part && ` for ${part}`}, ${looked}:`, ...found].join('\n')
     // Among the person's own files, too.
     const isStrangers = !!content && found.some((file) => isWithin(file.split('\n')[0], downloadsFolder(app)))

@@ -1,11 +1,8 @@
 import type { FileMeta } from '../../../common/files.ts'
 import { isId } from '../../../common/ids.ts'
-import { countNoun } from '../../../common/text.ts'
 import type { Tool, ToolArgs, ToolContext, ToolResult } from '../../../common/tools.ts'
 import { isMail } from '../../documents/mail-text.ts'
 import { mayHaveOfficeText } from '../../documents/office-kind.ts'
-import { WORDLESS_PAGE } from '../../documents/pdf/wordless-page.ts'
-import { numberedPages } from '../../documents/pdf-text.ts'
 import { readMail } from '../../documents/read-mail.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
@@ -15,17 +12,14 @@ import { IS_WIN } from '../../system/platform.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { describeFile, headOf } from '../../uploads/file-kind.ts'
 import { COPY_MIME, pictureCopy, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
-import type { ScannedPages } from '../../uploads/reader/scanned-pages.ts'
-import { PICTURE_COPY, SCANNED_PAGES } from '../../uploads/reader-tasks.ts'
-import { canUseFile, readAttachmentText, uploadAt, uploadBytes } from '../../uploads/uploads.ts'
+import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
+import { canUseFile, readAttachmentText, uploadAt } from '../../uploads/uploads.ts'
 import { fields, textArgument, whole, wholeArgument } from '../arguments.ts'
 import { attachedId, messageNamed } from '../attached-file.ts'
 import { fileIdOf } from '../named-document.ts'
 import { documentPart, pdfPart, readOffice, readPdf, type Wanted } from './read-document.ts'
 
 const DEFAULT_LINES = 2000
-/** Of scanned pages at once: a small window has room for no more. */
-const MOST_PICTURES = 4
 /** Characters. */
 const LONGEST_TEXT = 50_000_000
 
@@ -43,39 +37,6 @@ async function readPicture({ path, size, signal }: Reading): Promise<ToolResult>
   if (!copy) throw new Error(UNSEEN_PICTURE)
   return { text: `Image ${path} (${size} bytes)`, images: [{ mime: COPY_MIME, data: copy.whole }] }
 }
-
-/** The text of a PDF, and pictures of those pages that have none. */
-async function pdfWithPictures(
-  name: string,
-  { text, source }: { text: string; source: string | Uint8Array },
-  wanted: Wanted,
-  signal?: AbortSignal,
-): Promise<ToolResult> {
-  const part = pdfPart(name, text, wanted)
-  const { page: first = 1, limit = MOST_PICTURES } = wanted
-  const wordless = text ? pagesWithout(part) : Array.from({ length: limit }, (_, i) => first + i)
-  if (!wordless.length) return { text: part }
-  const pages = wordless.slice(0, MOST_PICTURES)
-  const { pictures, count } = await readInWorker(SCANNED_PAGES, { source, pages }, { signal }).catch(
-    () => NO_PICTURES,
-  )
-  if (!pictures.size) return { text: part }
-  const which = `Pictures of these pages follow: ${[...pictures.keys()].join(', ')}.`
-  return {
-    text: text
-      ? `${part}\n\n${which}`
-      : `PDF ${name} was scanned and has ${countNoun(count, 'page')}. ${which}`,
-    images: Array.from(pictures.values(), (data) => ({ mime: COPY_MIME, data })),
-  }
-}
-
-const NO_PICTURES: ScannedPages = { pictures: new Map(), count: 0 }
-
-/** The numbers of the pages in a part of a PDF's text that have no words. */
-const pagesWithout = (part: string): number[] =>
-  numberedPages(part).flatMap((page) =>
-    page.includes(WORDLESS_PAGE) ? Number(/--- page (\d+) ---/.exec(page)?.[1] ?? []) : [],
-  )
 
 /** An upload was read when it came in. */
 async function pdfPages(store: Store, { path, signal }: Pick<Reading, 'path' | 'signal'>): Promise<string> {
@@ -116,9 +77,8 @@ export async function readUpload(store: Store, upload: FileMeta, args: ToolArgs)
     return { text: `Image ${name}`, images: [{ mime: COPY_MIME, data: copy.whole }], meta }
   }
   const text = await uploadText(store, upload)
-  if (kind !== 'pdf') return { text: documentPart(name, text, wantedOf(args)), meta }
-  const pdf = { text, source: await uploadBytes(store, id) }
-  return { ...(await pdfWithPictures(name, pdf, wantedOf(args))), meta }
+  const part = kind === 'pdf' ? pdfPart : documentPart
+  return { text: part(name, text, wantedOf(args)), meta }
 }
 
 export async function uploadText(store: Store, { id, name, chars = 0 }: FileMeta): Promise<string> {
@@ -171,16 +131,13 @@ export const readFileTool: Tool = {
     const head = await headOf(path)
     const { kind } = describeFile(path, undefined, head)
     if (kind === 'image') return readPicture(file)
-    const meta = uploadAsSource(app.store, path)
-    if (kind === 'pdf') {
-      const pdf = { text: await pdfPages(app.store, file), source: path }
-      return { ...(await pdfWithPictures(path, pdf, wanted, signal)), meta }
-    }
     const text =
-      (mayHaveOfficeText(head) && (await readOfficeFile(file))) ||
-      (isMail(head) && documentPart(path, await readMail(path, { signal }), wanted)) ||
-      (await readLines(file))
-    return { text, meta }
+      kind === 'pdf'
+        ? pdfPart(path, await pdfPages(app.store, file), wanted)
+        : (mayHaveOfficeText(head) && (await readOfficeFile(file))) ||
+          (isMail(head) && documentPart(path, await readMail(path, { signal }), wanted)) ||
+          (await readLines(file))
+    return { text, meta: uploadAsSource(app.store, path) }
   },
 }
 

@@ -3,11 +3,11 @@ import sharp, { type Metadata, type Sharp } from 'sharp'
 import { isBitmap, readBitmap } from '../bitmap.ts'
 
 /** Pixels. Services scale down what is longer, and refuse it in a long chat. */
-export const LONGEST = 2000
+const LONGEST = 2000
 /** A screenshot of a whole page keeps a width at which it can be read, and is shown in pieces. */
 const LONG = { ratio: 3, width: 1000, pieces: 8, overlap: 60 }
 /** With all colours: thin red marks and coloured letters would fade. */
-export const AS_JPEG = { quality: 85, chromaSubsampling: '4:4:4' }
+const AS_JPEG = { quality: 85, chromaSubsampling: '4:4:4' }
 /** Behind a picture of which something would be lost on white. Black and white are both seen on it. */
 const BEHIND_WHITE = '#777'
 /** Pixels, and parts of 255. */
@@ -39,12 +39,11 @@ interface Size {
 }
 
 /**
- * A picture or a scanned PDF, given as its path or its bytes, as a person sees it: upright, on a ground on which all
- * of it shows, and nothing but the picture. What a phone writes beside it says where it was taken.
+ * A picture, given as its path or its bytes, as a person sees it: upright, on a ground on which all of it shows,
+ * and nothing but the picture. What a phone writes beside it says where it was taken.
  */
 export default async function picture(source: string | Uint8Array): Promise<PictureCopy> {
   const bytes = typeof source === 'string' ? await readFile(source) : Buffer.from(source)
-  if (bytes.toString('latin1', 0, 5) === '%PDF-') return scannedPdf(bytes)
   const facts = await opened(bytes).metadata()
   if (isReady(facts, bytes)) return { whole: bytes.toString('base64'), isFile: true }
   if (facts.format === 'tiff' && (facts.pages ?? 1) > 1) return scan(bytes, facts)
@@ -77,25 +76,10 @@ async function scan(bytes: Buffer, { pages = 1, width }: Metadata): Promise<Pict
     count++
     if (copies.length < MOST_PAGES) copies.push(await copyOf(() => opened(bytes, page), facts))
   }
-  return together(copies, count)
-}
-
-/** Nothing of a PDF that draws more than pictures on one of its first pages. */
-async function scannedPdf(bytes: Buffer): Promise<PictureCopy> {
-  const { default: scannedPages } = await import('./scanned-pages.ts')
-  const pages = Array.from({ length: MOST_PAGES }, (_, i) => i + 1)
-  const { pictures, count } = await scannedPages({ source: bytes, pages })
-  const isScan = pictures.size > 0 && Math.max(...pictures.keys()) === pictures.size
-  if (!isScan) throw new Error('This PDF was not scanned.')
-  return together(
-    Array.from(pictures.values(), (whole) => ({ whole })),
-    count,
-  )
-}
-
-function together(copies: PictureCopy[], pages: number): PictureCopy {
   const [first] = copies
-  return pages > 1 ? { whole: first.whole, pieces: copies.map(({ whole }) => whole), pages } : first
+  return copies.length > 1
+    ? { whole: first.whole, pieces: copies.map(({ whole }) => whole), pages: count }
+    : first
 }
 
 /** Whether white parts lie right on the see-through ground, as the words of a logo for dark pages. */

@@ -57,58 +57,6 @@ test.each([
   ])
 })
 
-test('a column is compared with another one', () => {
-  const bills =
-    'id,due,paid,sum,limit\na,2024-01-15,2024-01-20,5,4\nb,2024-01-15,2024-01-10,5,6\nc,2024-01-15,,5,\nd,,2024-01-10,,6'
-  const kept = (col: string, op: string, value: unknown) => {
-    const { rows, notes } = ask({ where: [{ col, op, value }] }, bills)
-    return [rows.map(({ id }) => id).join(''), notes]
-  }
-  expect(kept('paid', 'gt', 'due')).toEqual(['a', []])
-  expect(kept('Sum', 'lte', 'Limit')).toEqual(['b', []])
-  expect(kept('total', 'lt', 'limit')).toEqual(['abcd', [expect.stringContaining('names no column')]])
-  expect(kept('sum', 'lt', { toString: 1 })).toEqual([
-    'abcd',
-    [expect.stringContaining('needs a single value')],
-  ])
-  expect(kept('sum', 'lt', 'maximum')).toEqual(['abcd', [expect.stringContaining('needs a number')]])
-})
-
-test('days are grouped by their weeks, months, quarters and years', () => {
-  const sum = [{ col: 'price', fn: 'sum' }]
-  const months = [
-    ['2024-01', 17.5],
-    ['2024-02', null],
-    [null, 5],
-  ]
-  for (const name of ['day by month', 'Month'])
-    expect(grid({ groupBy: [name], aggregations: sum })).toEqual([[name, 'sum_price'], ...months])
-  expect(grid({ groupBy: 'Day by year', aggregations: sum })[1]).toEqual(['2024', 17.5])
-  const days = ['2024-12-29', '2024-12-30', '2025-01-05', '2025-01-06', '2026-12-31', '2027-01-01 09:30']
-  const [, ...lines] = grid(
-    { groupBy: ['week', 'quarter'] },
-    `day,n\n${days.map((day) => `${day},1`).join('\n')}`,
-  )
-  expect(lines.map(([week, quarter, count]) => `${week} ${quarter} ${count}`)).toEqual([
-    '2024-W52 2024-Q4 1',
-    '2025-W01 2024-Q4 1',
-    '2025-W01 2025-Q1 1',
-    '2025-W02 2025-Q1 1',
-    '2026-W53 2026-Q4 1',
-    '2026-W53 2027-Q1 1',
-  ])
-  expect(grid({ pivot: { rowCol: 'city', colCol: 'day by month', valueCol: 'price' } })[0]).toEqual([
-    'city',
-    '2024-01',
-    '2024-02',
-    '',
-  ])
-  const two = 'from,to,cost\n2024-01-02,2024-02-01,5\n2024-01-03,2024-03-01,6'
-  expect(ask({ groupBy: ['month'], aggregations: [{ col: 'cost', fn: 'sum' }] }, two).notes).toEqual([
-    'There is no column month; that part of the query was ignored. Group by "from by month" or "to by month" instead.',
-  ])
-})
-
 test('a word among numbers or days is left out of their sum, and can be asked for', () => {
   const text = 'id,price,day\na,5,2026-05-01\nb,free,2026-05-09\nc,7,open\nd,9,2026-06-02'
   const among = (col: string, op: string, value: unknown) =>

@@ -10,7 +10,7 @@ import { IS_WIN } from '../../../core/system/platform.ts'
 import { editFileTool, writeFileTool } from '../../../core/tools/pc/change-files.ts'
 import { savePrivateUpload, saveUpload } from '../../../core/uploads/uploads.ts'
 import { photo } from '../../fakes/media-pc.ts'
-import { pdfFile, scannedPdf, wordFile } from '../../fakes/office-files.ts'
+import { pdfFile, wordFile } from '../../fakes/office-files.ts'
 import { type Bench, freshFolder } from '../../start.ts'
 import { watchEventLoop } from '../../work.ts'
 import { call, startWithHands } from './pc-hands.ts'
@@ -78,18 +78,6 @@ test('documents are read as text, pictures are seen', async () => {
   const picture = put('documents/f_123', jpeg)
   expect(await use('read_file', { path: picture })).toBe(`Image ${picture} (${jpeg.length} bytes)`)
   expect(sent()).toContain(`data:image/jpeg;base64,${jpeg.toString('base64')}`)
-
-  const PICTURE = 'q 100 0 0 100 0 0 cm /P5 Do Q'
-  const scan = put('documents/scan.pdf', scannedPdf(...Array(30).fill([PICTURE])))
-  expect(await use('read_file', { path: scan })).toContain(
-    '30 pages. Pictures of these pages follow: 1, 2, 3, 4.',
-  )
-  expect(sent().split('data:image/jpeg')).toHaveLength(5)
-  expect(await use('read_file', { path: scan, page: 29 })).toContain('follow: 29, 30.')
-  const hidden = await savePrivateUpload(bench.app.store, 'scan.pdf', undefined, readFileSync(scan))
-  expect(await use('read_file', { path: hidden.id, page: 2, limit: 1 })).toContain('follow: 2.')
-  const mixed = put('documents/mixed.pdf', scannedPdf(['BT /F1 9 Tf (Dear Ann) Tj ET'], [PICTURE], ['']))
-  expect(await use('read_file', { path: mixed })).toMatch(/Dear Ann.*Pictures of these pages follow: 2\.$/s)
 
   // For a broken picture, a service would refuse the whole request.
   const broken = put('documents/broken.png', 'no picture at all')
@@ -265,33 +253,6 @@ test("a search leaves out the program's own folder, unless it is the one that is
   expect(await search(dir)).toContain(': xylophone')
 })
 
-test('a search of a folder looks into its documents, too', async () => {
-  const root = join(folder, 'contracts')
-  const lease = put('contracts/a/lease.docx', wordFile(['Flat 8', 'Notice period: 4 months']))
-  // Nearly every PDF is packed, and no text file to a search.
-  const packed = Buffer.concat([pdfFile(['Lift', 'A notice period of 2 months']), Buffer.from('\0')])
-  const lift = put('contracts/lift.pdf', packed)
-  put('contracts/broken.pdf', '%PDF-1.4\0')
-  const list = put('contracts/list.txt', 'The lift\nThe flat')
-  const search = (args: ToolArgs) => use('search_files', { root, ...args })
-  const inLease = `${lease}\n    2: Notice period: 4 months`
-  const inLift = `${lift}\n    page 2, line 5: A notice period of 2 months`
-  const read = '2 of 3 PDF and Office files read'
-  const cases: [args: ToolArgs, answer: string][] = [
-    [{ content: 'notice period' }, `2 match(es), 4 files scanned, ${read}:\n${inLease}\n${inLift}`],
-    [
-      { content: 'notice period', name: 'lease' },
-      `1 match(es) for *lease*, 4 files scanned, 1 of 1 PDF and Office files read:\n${inLease}`,
-    ],
-    [
-      { content: 'flat' },
-      `2 match(es), 4 files scanned, ${read}:\n${list}\n    2: The flat\n${lease}\n    1: Flat 8`,
-    ],
-    [{ content: 'deposit' }, `No matches (4 files scanned, ${read}).`],
-  ]
-  for (const [args, answer] of cases) expect(await search(args)).toBe(answer)
-})
-
 test('a search finds where one document speaks of something', async () => {
   const pdf = pdfFile(['The tide rises', 'The highest surge'])
   const path = put('within/tides.pdf', pdf)
@@ -318,6 +279,10 @@ test('a search finds where one document speaks of something', async () => {
     `Nothing in ${path} matches. A single word finds more.`,
   )
   expect(await use('search_files', { root: path })).toContain('read it with read_file')
+  // Of a folder only the text files are searched.
+  expect(await use('search_files', { root: join(folder, 'within'), content: 'Dear Ann' })).toMatch(
+    /^No matches.*to look into a PDF or an Office file, give its path as root/,
+  )
   // Of a file of one line, the words around each match.
   const orders = Array.from({ length: 900 }, (_, id) => ({ id, by: `Client ${id}`, sum: id * 7 }))
   const oneLine = put('within/orders.json', JSON.stringify(orders))

@@ -6,7 +6,6 @@ import { Store } from '../../../core/store/store.ts'
 import { attachmentParts } from '../../../core/uploads/attachments.ts'
 import { pictureCopy } from '../../../core/uploads/pictures.ts'
 import { savePrivateUpload, saveUpload } from '../../../core/uploads/uploads.ts'
-import { scannedPdf } from '../../fakes/office-files.ts'
 import { freshFolder } from '../../start.ts'
 
 const SEES: ModelInfo = { provider: 'local', id: 'sees', name: 'Sees', free: true, vision: true }
@@ -148,27 +147,6 @@ test('of a scan every page is shown, but no preview', async () => {
   expect(pictures).toHaveLength(2)
   expect([await colourAt(pictures[0], 0, 0), await colourAt(pictures[1], 0, 0)]).toEqual(['000', '111'])
   expect(words).toContain('has 2 pages: here are all')
-})
-
-test('the pages of a scanned PDF are shown upright, however the scanner stored them', async () => {
-  const { pictures, words } = await shown(
-    'scan.pdf',
-    scannedPdf(
-      ['q 100 0 0 100 0 0 cm /P5 Do Q'],
-      ['q 100 0 0 50 0 50 cm /P7 Do Q q 100 0 0 50 0 0 cm /P8 Do Q'],
-      ['q 0 100 -100 0 100 0 cm /P6 Do Q'],
-      ['q 100 0 0 100 0 0 cm /P6 Do Q', '/Rotate 270'],
-    ),
-  )
-  expect(words).toContain('has 4 pages: here are all')
-  for (const page of pictures)
-    expect([await colourAt(page, 1000, 100), await colourAt(page, 1000, 1900)]).toEqual(['001', '100'])
-  expect(pictures).toHaveLength(4)
-})
-
-test('a PDF that draws more than pictures is not shown in parts', async () => {
-  const { pictures, words } = await shown('drawing.pdf', scannedPdf(['q 20 0 0 20 0 0 cm /P5 Do Q']))
-  expect([pictures, words]).toEqual([[], expect.stringContaining('no extractable text')])
 })
 
 test('a screenshot of a whole page comes in pieces that can be read', async () => {
