@@ -4,13 +4,14 @@ import { sleep } from './time.ts'
 export type Waiter<About = unknown> = (() => void) & { isUrgent: boolean } & About
 
 /**
- * Resolves once somebody calls the waiter. An urgent one stands behind the other urgent ones, before everybody else.
- * Whose signal fires leaves the line, with "aborted".
+ * Resolves once somebody calls the waiter. An urgent one stands behind the other urgent ones, before everybody else;
+ * any other at the end, or at `place`. Whose signal fires leaves the line, with "aborted".
  */
 export function joinLine<About extends { isUrgent: boolean }>(
   line: Waiter<About>[],
   about: About,
   signal?: AbortSignal,
+  place = line.length,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const leave = () => {
@@ -24,8 +25,8 @@ export function joinLine<About extends { isUrgent: boolean }>(
     const waiter = Object.assign(go, about)
     if (signal?.aborted) return reject(new Error('aborted'))
     signal?.addEventListener('abort', leave, { once: true })
-    const place = about.isUrgent ? line.findIndex((other) => !other.isUrgent) : -1
-    line.splice(place < 0 ? line.length : place, 0, waiter)
+    const firstToWait = about.isUrgent ? line.findIndex((other) => !other.isUrgent) : -1
+    line.splice(firstToWait < 0 ? place : firstToWait, 0, waiter)
   })
 }
 

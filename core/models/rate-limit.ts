@@ -32,10 +32,15 @@ interface Place {
   isUrgent: boolean
 }
 
+interface Waiting extends Place {
+  /** Of what nobody sits and waits for, each owner has one request in every round. */
+  round: number
+}
+
 /**
  * A line before the router, which counts anew with each minute of the clock. Once it has refused a request, all wait for
  * the next minute, people first. While others have windows open, what nobody sits and waits for is spread over the
- * minute, so that whoever asks finds room.
+ * minute, so that whoever asks finds room; and owners take turns, so that no agent waits for a colleague's whole swarm.
  */
 export class RateLimit {
   /** How long the router counts before it begins anew. */
@@ -50,7 +55,7 @@ export class RateLimit {
   #isFull = false
   /** More wait than the router takes: nobody is sent only to be refused. */
   #isScarce = false
-  #line: Waiter<Place>[] = []
+  #line: Waiter<Waiting>[] = []
   #timer: NodeJS.Timeout | undefined
   #othersAreHere: (owner: Place['owner']) => boolean
 
@@ -61,11 +66,19 @@ export class RateLimit {
 
   /** Resolves when a request may be sent. */
   enter(owner?: string | null, signal?: AbortSignal): Promise<void> {
-    const place = { owner, isUrgent: isUrgent() }
-    const turn = joinLine(this.#line, place, signal)
+    const about = { owner, isUrgent: isUrgent(), round: this.#nextRound(owner) }
+    const place = this.#line.findLastIndex((other) => other.isUrgent || other.round <= about.round) + 1
+    const turn = joinLine(this.#line, about, signal, place)
     // Thousands of agents may come at once: where some wait already, the next look is theirs.
-    if (place.isUrgent || this.#line.length === 1) this.#letGo()
+    if (about.isUrgent || this.#line.length === 1) this.#letGo()
     return turn
+  }
+
+  /** Behind the owner's own last request, else in the round that is next. */
+  #nextRound(owner: Place['owner']): number {
+    const waiting = ({ isUrgent }: Place) => !isUrgent
+    const last = this.#line.findLast((other) => waiting(other) && (other.owner || '') === (owner || ''))
+    return last ? last.round + 1 : (this.#line.find(waiting)?.round ?? 0)
   }
 
   /** The router has refused a request, and counts anew from then on. */
@@ -95,7 +108,7 @@ export class RateLimit {
     }, LOOK_EVERY).unref()
   }
 
-  #take(waiter: Waiter<Place>): boolean {
+  #take(waiter: Waiter<Waiting>): boolean {
     if (!this.#hasRoom(waiter)) return false
     this.#taken++
     waiter()

@@ -69,6 +69,22 @@ test('once the router has refused one, all wait for its next minute, people firs
   expect(countOf('agent')).toBe(53)
 })
 
+test("an agent does not wait for a colleague's whole swarm, nor a swarm for another", async () => {
+  const { limit, gone, ask, work } = line()
+  limit.hold({ until: Date.now() + MINUTE, limit: 6 })
+  await work('a', 4, 'ann')
+  await work('b', 2, 'bob')
+  await work('c', 1, 'cat')
+  await work('b', 1, 'bob')
+  await ask(2)
+  await vi.advanceTimersByTimeAsync(MINUTE + 250)
+  expect(gone.join(' ')).toBe('person person a b c a')
+  // Whoever comes later has a turn in the present round.
+  await work('c', 1, 'cat')
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(gone.slice(6).join(' ')).toBe('b c a b a')
+})
+
 test('a clock that is set back holds nobody up', async () => {
   const { limit, gone, work } = line()
   limit.hold({ until: Date.now() + MINUTE })
