@@ -346,6 +346,8 @@ test('with the keyboard alone: move, rate, regenerate with a note, edit, save an
   bench.model.reply('A longer answer.')
   await pressText(page, 'Save and regenerate')
   await see(page, 'A longer answer.')
+  // The one that it replaces still stands there for a moment.
+  await gone(page, '[aria-label$="Assistant: Too short."]')
   expect(lastUserText(bench.model.calls.at(-1)!)).toContain('Say more')
 
   await page.focus('article:last-of-type')
