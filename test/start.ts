@@ -19,7 +19,7 @@ import { createApp } from '../core/app.ts'
 import { config } from '../core/config.ts'
 import { Client } from './client.ts'
 import { fakeBridge } from './fakes/bridge.ts'
-import { type ModelServer, startModelServer } from './fakes/model-server.ts'
+import { type ModelServer, type Script, startModelServer } from './fakes/model-server.ts'
 import type { ServerKind } from './fakes/server-kinds.ts'
 import type { Traits } from './fakes/strict-server.ts'
 import { PATIENCE } from './patience.ts'
@@ -49,6 +49,8 @@ export interface StartOptions {
    * real ones do. Lenient ones take whatever they are sent: for odd models and replies that no real server has.
    */
   server?: ServerKind | Traits | 'lenient'
+  /** What the models answer from the start on, where unfinished work in the data folder asks them at once. */
+  answer?: Script
 }
 
 /** A folder that goes with the test. Made in a hook, it stays until somebody removes it, as a bench does. */
@@ -71,7 +73,8 @@ function whenTestEnds(end: () => Promise<void>): void {
 export async function start(options: StartOptions = {}): Promise<Bench> {
   const dir = options.dir ?? (await freshFolder())
   const model = await startModelServer()
-  const { server, localWindow = LOCAL_WINDOW } = options
+  const { server, localWindow = LOCAL_WINDOW, answer } = options
+  if (answer) model.answer = answer
   if (server !== 'lenient') {
     model.behaveLike('router').behaveLike({ kind: 'llama-server', window: localWindow })
     if (server) model.behaveLike(server)

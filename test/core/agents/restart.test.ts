@@ -7,6 +7,7 @@ import { RESTART_TOOL, RESUME_NOTE } from '../../../core/agents/conversation.ts'
 import type { Client } from '../../client.ts'
 import { configure } from '../../config.ts'
 import { startProcess } from '../../core-process.ts'
+import type { ReceivedRequest } from '../../fakes/http-server.ts'
 import { lastUserText, startModelServer } from '../../fakes/model-server.ts'
 import { dictate } from '../../fakes/model-stream.ts'
 import { freshFolder, start } from '../../start.ts'
@@ -139,8 +140,7 @@ test('what an agent brings comes into the chat that ordered it once, through two
   }
   const text = '**Agent "Cities" finished.**\n\nRome, Kiel, Lima'
   {
-    await using bench = await start({ dir })
-    bench.model.answer = 'Rome, Kiel, Lima'
+    await using bench = await start({ dir, answer: 'Rome, Kiel, Lima' })
     await expect.poll(() => told(bench)).toMatchObject([{ text }])
   }
   // As if the kill had come between the note and its mark.
@@ -164,11 +164,11 @@ test('a model that repeats its order after a kill gets what it had started', asy
   await expect.poll(saved, { timeout: 10_000 }).toContain('spawn_agents')
   await core.kill()
 
-  await using bench = await start({ dir })
-  bench.model.answer = (call) => {
+  const answer = (call: ReceivedRequest) => {
     if (!toolsOf(call).includes('spawn_swarm')) return `On ${taskOf(call)}`
     return tailOf(call).at(-1)!.startsWith('tool:') ? 'Here it is.' : { tools: [order] }
   }
+  await using bench = await start({ dir, answer })
   await bench.event('msg.done')
   expect(bench.app.agents.agents.size).toBe(2)
   expect(tailOf(bench.model.calls.at(-1)!).at(-1)).toContain('It had started when the app ended.')
