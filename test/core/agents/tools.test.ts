@@ -164,7 +164,12 @@ test.each([
 
 test('what an agent brings after its failure was retried comes into its chat, too', async () => {
   await using bench = await start()
-  bench.model.reply({ tools: [LONE] }, 'It works.', { status: 400, message: 'No luck' }, 'Rome')
+  // The chat goes on while the agent begins: either may be the first to ask.
+  const ofAgents: Reply[] = [{ status: 400, message: 'No luck' }, 'Rome', 'NOT DONE: It is closed.', 'Oslo']
+  bench.model.answer = (call) => {
+    if (taskOf(call) !== 'Have an agent look') return ofAgents.shift()!
+    return tailOf(call).length ? 'It works.' : { tools: [LONE] }
+  }
   const { id: chatId } = await bench.post('/api/chats')
   await bench.ask(chatId, 'Have an agent look')
   const notes = async () => (await bench.get(`/api/chats/${chatId}`)).messages.slice(2)
@@ -173,7 +178,6 @@ test('what an agent brings after its failure was retried comes into its chat, to
   const text = '**Agent "Cities" finished.**\n\nRome'
   await expect.poll(notes).toMatchObject([{ failed: true }, { parts: [{ text }] }])
 
-  bench.model.reply('NOT DONE: It is closed.', 'Oslo')
   const own = { name: 'Daily', task: 'Look again', parentChatId: chatId, createdBy: 'schedule' } as const
   const { id: agentId } = bench.app.agents.spawn(own)
   await expect.poll(() => bench.app.agents.get(agentId)?.error).toBe('It is closed.')
