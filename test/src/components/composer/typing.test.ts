@@ -143,11 +143,19 @@ test('what is written after another chat was asked for goes there, however long 
   const page = await openChat(bench, first)
   const { store, handle } = bench.app
   let wait = Promise.withResolvers<void>()
+  let isAsked = false
+  const hold = () => {
+    isAsked = true
+    return wait.promise
+  }
   bench.app.handle = async (req, res, address, who) => {
-    if ([`/api/chats`, `/api/chats/${other.id}`].includes(address.pathname)) await wait.promise
+    if ([`/api/chats`, `/api/chats/${other.id}`].includes(address.pathname)) await hold()
     return handle(req, res, address, who)
   }
-  const arrive = () => {
+  // While much is loaded, a browser sends the next request only later.
+  const arrive = async () => {
+    await expect.poll(() => isAsked).toBe(true)
+    isAsked = false
     wait.resolve()
     wait = Promise.withResolvers()
   }
@@ -156,13 +164,13 @@ test('what is written after another chat was asked for goes there, however long 
   await pressText(page, 'Private')
   await page.keyboard.type('A secret')
   await page.keyboard.press('Enter')
-  arrive()
+  await arrive()
   await see(page, 'You said: A secret')
   expect([...store.privateChats.values()]).toMatchObject([{ messages: [{ text: 'A secret' }, {}] }])
 
   await page.locator(`[data-drop-target="chat:${other.id}"] > button`).click()
   await page.keyboard.type('To the other')
-  arrive()
+  await arrive()
   await expect.poll(() => draftIn(page)).toBe('To the other')
   await page.keyboard.press('Enter')
   await see(page, 'You said: To the other')
@@ -173,12 +181,12 @@ test('what is written after another chat was asked for goes there, however long 
   // One that never comes leaves it where it was written, over a restart, too.
   bench.app.handle = async (req, res, address, who) => {
     if (address.pathname !== `/api/chats/${other.id}`) return handle(req, res, address, who)
-    await wait.promise
+    await hold()
     sendJson(res, 500, { error: 'The disk does not answer.' })
   }
   await page.locator(`[data-drop-target="chat:${other.id}"] > button`).click()
   await page.keyboard.type(' of mine')
-  arrive()
+  await arrive()
   await see(page, 'The disk does not answer.')
   await page.reload()
   await page.waitForSelector('#composer')
