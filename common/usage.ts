@@ -111,7 +111,7 @@ export interface UsageRange {
     tps: number | null
   })[]
   daily: UsageRangeDay[]
-  /** What all owners together have used in the month of the newest record: they have one budget. */
+  /** The totals of those days in the range that lie in the month of `end`. */
   monthTotals: { cost: number; tokens: number }
 }
 

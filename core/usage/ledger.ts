@@ -11,7 +11,7 @@ import { writeAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'
 import { savedRuns } from './backfill.ts'
 import { addSavedChanges, type Changes, type Ledger } from './changes-file.ts'
-import { MAX_DAYS, spentIn, usageRange } from './range.ts'
+import { MAX_DAYS, usageRange } from './range.ts'
 import { addBucket, addDay, emptyBucket, emptyDay, latencyOf } from './records.ts'
 import { SAVED_USAGE } from './shape.ts'
 
@@ -226,7 +226,13 @@ export class UsageLedger {
 
   #checkBudgets(): void {
     const month = monthOf(localDate())
-    const spent = spentIn(month, Object.values(this.data.days))
+    const spent = { cost: 0, tokens: 0 }
+    for (const days of Object.values(this.data.days))
+      for (const [date, day] of Object.entries(days)) {
+        if (monthOf(date) !== month) continue
+        spent.cost += day.cost
+        spent.tokens += day.prompt + day.completion
+      }
     const { monthlyCost = 0, monthlyTokens = 0 } = this.store.settings.usageBudget ?? {}
     this.#warn('cost', spent.cost, monthlyCost, month)
     this.#warn('tokens', spent.tokens, monthlyTokens, month)

@@ -38,17 +38,6 @@ function latestDate(days: Record<string, UsageDay>[]): string | undefined {
   return dates.findLast((date) => date <= tomorrow) ?? dates.at(-1)
 }
 
-/** What all owners together have used in a month (`YYYY-MM`): they have one budget. */
-export function spentIn(month: string, byOwner: Record<string, UsageDay>[]): UsageRange['monthTotals'] {
-  const spent = { cost: 0, tokens: 0 }
-  for (const [date, day] of byOwner.flatMap(Object.entries<UsageDay>)) {
-    if (monthOf(date) !== month) continue
-    spent.cost += day.cost
-    spent.tokens += day.prompt + day.completion
-  }
-  return spent
-}
-
 /** Sums up the last days that have records, of one owner or of all. */
 export function usageRange(
   { days: byOwner = {} }: UsageSnapshot,
@@ -56,19 +45,22 @@ export function usageRange(
   owner?: string | null,
 ): UsageRange {
   const days = clamp(Math.trunc(Number(wanted) || DEFAULT_DAYS), 1, MAX_DAYS)
-  const all = Object.values(byOwner)
-  const records = owner ? [byOwner[owner] ?? {}] : all
+  const records = owner ? [byOwner[owner] ?? {}] : Object.values(byOwner)
   const end = latestDate(records) || localDate()
   const start = addDays(end, 1 - days)
 
   const sum = emptyDay()
   const daily: UsageRangeDay[] = []
+  const monthTotals = { cost: 0, tokens: 0 }
   for (let passed = 0; passed < days; passed++) {
     const date = addDays(start, passed)
     const day = emptyDay()
     for (const record of records) if (record[date]) addDay(day, record[date])
     addDay(sum, day)
     daily.push(dailyEntry(date, day))
+    if (monthOf(date) !== monthOf(end)) continue
+    monthTotals.cost += day.cost
+    monthTotals.tokens += day.prompt + day.completion
   }
 
   const byModel = Object.values(sum.byModel).map((model) => ({
@@ -88,7 +80,7 @@ export function usageRange(
     byModel: byModel.sort(mostTokensFirst),
     bySource: bySource.sort(mostTokensFirst),
     daily,
-    monthTotals: spentIn(monthOf(latestDate(all) || end), all),
+    monthTotals,
   }
 }
 

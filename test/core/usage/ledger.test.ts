@@ -149,9 +149,7 @@ describe('a range of days', () => {
       ['tournament', 'tournaments'],
     ])
     expect(range.daily.at(-1)).toMatchObject({ agentsTokens: 12, tournamentsTokens: 11, chatTokens: 0 })
-    // All have one budget.
-    const { totals, monthTotals } = ledger.snapshotRange(4, 'ann@example.com')
-    expect([totals.requests, monthTotals]).toEqual([1, range.monthTotals])
+    expect(ledger.snapshotRange(4, 'ann@example.com').totals.requests).toBe(1)
 
     expect(
       usageCsv(ledger.snapshotRange(3)),

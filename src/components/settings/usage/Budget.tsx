@@ -8,6 +8,9 @@ import { changeSettings } from '../save.ts'
 import { readDollars } from './figures.ts'
 import { useUsageRange } from './range.ts'
 
+/** Days; the whole month counts, however few the chart shows. */
+const LONGEST_MONTH = 31
+
 const WARNINGS = [
   { from: 100, tone: 'bad', text: '100% - budget reached' },
   { from: 80, tone: 'warn', text: '80% - approaching budget' },
@@ -22,8 +25,7 @@ export function Budget() {
   const dollars = readDollars(costText)
   const monthlyCost = dollars ?? 0
   const monthlyTokens = Math.max(0, Number(tokensText) || 0)
-  // Each range tells of the whole month, however short it is.
-  const spent = useUsageRange(1)?.monthTotals
+  const spent = useUsageRange(LONGEST_MONTH)?.monthTotals
   const used = Math.max(percentOf(spent?.cost, monthlyCost), percentOf(spent?.tokens, monthlyTokens))
   const warning = WARNINGS.find(({ from }) => used >= from)
 
