@@ -24,7 +24,7 @@ export async function benchSharedText(): Promise<void> {
   const events = new EventHub()
   const openrouter = { recheck: async () => {} } as unknown as App['openrouter']
   const app = { store, events, usage: new UsageLedger(store, events), openrouter } as App
-  const models = new Models(app)
+  const models = (app.models = new Models(app))
   const ref: ModelRef = { provider: 'openrouter', id: 'm' }
 
   const shared: ContentPart = { type: 'text', text: LINE.repeat(LINES) }
