@@ -1,5 +1,6 @@
 /** What a server near by reads anew in a long talk with files: at a hundred tokens a second, each of them is a wait. */
 import { sum } from '../../common/numbers.ts'
+import { lastUserText } from '../../test/fakes/model-server.ts'
 import { type Bench, start } from '../../test/start.ts'
 import { print } from './print.ts'
 
@@ -11,7 +12,9 @@ const WINDOWS = [
   [65_536, 55_000],
 ]
 const TURNS = 60
-const ANSWER = 'The harbour was built in the old days, and ships still leave it every morning. '.repeat(6)
+const SENTENCE = 'The harbour was built in the old days, and ships still leave it every morning. '
+const ANSWER = SENTENCE.repeat(6)
+const SUMMARY = `- ${SENTENCE}\n`.repeat(6)
 
 const figures = (row: number) => [row, row * 7919, (row * 104_729) % 9973, (row * 31) % 997].join(';')
 const TABLE = `id;paid;due;rest\n${Array.from({ length: 220 }, (_, row) => figures(row)).join('\n')}`
@@ -34,7 +37,7 @@ export async function benchLongTalk(): Promise<void> {
 async function talk(localWindow: number): Promise<number[]> {
   await using bench = await start({ signedIn: false, localWindow, server: { kind: 'ollama', slots: 1 } })
   const { model } = bench
-  model.answer = ANSWER
+  model.answer = (call) => (lastUserText(call).includes('Write a summary as a list') ? SUMMARY : ANSWER)
   const { id } = await bench.post('/api/chats', { model: LOCAL })
   const waits: number[] = []
   for (let turn = 0; turn < TURNS; turn++) {
