@@ -376,7 +376,8 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   expect(await call('update', { id, title: null, kind: 'agent', recurrence: { time: '19:30' } })).toBe(
     'Updated "Water". Next run: 12/21/2026, 7:30:00 PM. It repeats every day at 19:30.',
   )
-  expect(await call('pause', { id })).toBe('"Water" is now paused.')
+  expect(await call('pause', { id, from: '2027-05-11', until: '2027-05-19' })).toContain('no "from"')
+  expect(await call('pause', { id, title: 'Water' })).toBe('"Water" is now paused.')
   expect(await call('list')).toBe(
     `- ${id} "Water" (reminder, paused): next 12/21/2026, 7:30:00 PM (Europe/Berlin), 0 runs, every day at 19:30`,
   )
