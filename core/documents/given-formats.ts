@@ -6,7 +6,7 @@ const BEHIND = ['€', 'EUR', 'USD', 'GBP', 'CHF', 'SEK', 'NOK', 'DKK', 'PLN', '
 export const moneyFormat = (sign: string): string =>
   IN_FRONT.includes(sign) ? `"${sign}"#,##0.00` : `#,##0.00 "${sign}"`
 
-export const GIVEN_FORMATS = [
+export const DAY_FORMATS = [
   'dd.mm.yyyy',
   'dd/mm/yyyy',
   'dd-mm-yyyy',
@@ -17,6 +17,10 @@ export const GIVEN_FORMATS = [
   'dddd',
   'ddd',
   'mmmm',
+]
+
+export const GIVEN_FORMATS = [
+  ...DAY_FORMATS,
   'hh:mm',
   'hh:mm:ss',
   '[hh]:mm',

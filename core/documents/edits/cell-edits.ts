@@ -103,8 +103,11 @@ function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefine
   if (typeof v === 'boolean')
     return /^(true|false)$/i.test(text) ? { v: text.toLowerCase() === 'true' } : undefined
   if (typeof v !== 'number' || !text) return
-  const moment = fmt === 'date' || /h/i.test(numFmt) ? momentIn(text) : undefined
-  if (moment !== undefined) return { v: moment, ...(moment >= 1 && fmt && { fmt }) }
+  const showsTime = /h/i.test(numFmt)
+  const moment = fmt === 'date' || showsTime ? momentIn(text) : undefined
+  // Below a day that heads its column, "08:00" would read 0.33.
+  if (moment !== undefined && (moment >= 1 || showsTime))
+    return { v: moment, ...(moment >= 1 && fmt && { fmt }) }
   const day: Cell = { v: text }
   if (fmt) readWrittenDays([day])
   if (day.fmt) return { v: day.v, fmt }
