@@ -20,7 +20,7 @@ import { meansBearer } from './name-words.ts'
 import { asWritten, findName, isMistyped, plainName, type Written } from './names.ts'
 import type { PersonProfile } from './person.ts'
 import { isClose } from './relation-words.ts'
-import { kindsIn, ofOthers, relationOf, relationsIn, withoutOwners } from './relationships.ts'
+import { kindsIn, OUR, ofOthers, relationOf, relationsIn, withoutOwners } from './relationships.ts'
 import { ownRelations } from './speaks-of.ts'
 
 const QUESTIONS_READ = 6
@@ -29,6 +29,8 @@ export const QUESTION_ENDS = ' … '
 /** So many people with one job are a group. */
 const MANY = 4
 const HAS_DIGIT = /\p{N}/u
+/** "My players", "our best players" */
+const OURS = new RegExp(`(?<!\\p{L})${OUR}(?: [\\p{L}-]+){1,2}`, 'gu')
 
 /** "And a dessert for him?" is about whom the questions before named. */
 export const lastQuestions = (messages: ChatMessage[]): string =>
@@ -47,14 +49,17 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
   const jobs = people.flatMap((person) =>
     Array.from(tellingWords(jobOf(person)).intersection(telling), (word) => ({ word, person })),
   )
-  // "Player" means no one of a whole team; but "the U9" and "everybody at Acme" mean each.
-  const single = Array.from(Map.groupBy(jobs, ({ word }) => word)).flatMap(([word, those]) =>
-    those.length < MANY || HAS_DIGIT.test(word) ? those : [],
+  const ours = tellingWords((written.words.match(OURS) ?? []).join(' '))
+  // "Player" means no one of a whole team; but "my players", "the U9" and "everybody at Acme" mean each.
+  const isOurs = ({ word, person }: (typeof jobs)[number]) =>
+    ours.has(word) && subjectWords(relationOf(person.relationship)).has(word)
+  const meant = Array.from(Map.groupBy(jobs, ({ word }) => word)).flatMap(([word, those]) =>
+    those.length < MANY || HAS_DIGIT.test(word) ? those : those.filter(isOurs),
   )
   return [
     ...new Set([
       ...calledPeople(people, written),
-      ...single.map(({ person }) => person),
+      ...meant.map(({ person }) => person),
       ...people.filter(isOfCompany),
     ]),
   ]

@@ -182,13 +182,14 @@ test.each([
   expect(namesOf(mentionedPeople(known, text))).toEqual(names)
 })
 
-test('a job that many have means no one of them, and a firm each', () => {
+test('a job that many have means no one of them, and a firm or "my players" each', () => {
   const team = ['Leo', 'Ida', 'Finn', 'Ava'].map((name) =>
-    profile(name, { relationship: 'U9 player', org: 'Acme Ltd' }),
+    profile(name, { relationship: 'U9 chess player', org: 'Acme Ltd' }),
   )
   const known = [...team, profile('Ann', { relationship: 'trainer' })]
   expect(namesOf(mentionedPeople(known, 'Which players did the trainer invite?'))).toEqual(['Ann'])
-  for (const text of ['Write to everybody at Acme', 'Is the U9 complete?'])
+  expect(mentionedPeople(known, 'Where is my chess board?')).toEqual([])
+  for (const text of ['Write to everybody at Acme', 'Is the U9 complete?', 'Mail all my players'])
     expect(mentionedPeople(known, text)).toEqual(team)
 })
 
