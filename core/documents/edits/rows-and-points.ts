@@ -10,7 +10,6 @@ import { type Part, TableParts } from '../rows/table-parts.ts'
 import { isTableRule, isTableStart } from '../write/word-table.ts'
 import { decimalSign, writtenAmount } from '../written-cells.ts'
 import { areNumberedAlike, behindItem, HEADING_MARK, isShortLine } from './headings.ts'
-import type { Lists } from './numbered-lists.ts'
 import { patternOf } from './paragraph-edits.ts'
 
 const POINT = /^ *(?:[-*•☐☑]|\d{1,2}[.)]) +/
@@ -41,12 +40,9 @@ export const asTableRow = (text: string): string =>
 /** A row as it reads in the Word files of others. */
 export const withTabs = (text: string): string => (isTableRow(text) ? tableCells(text).join('\t') : text)
 
-/**
- * A text as one more point beside that one. A sentence among words is none, nor is a heading. With `lists` a step gets the
- * number of its neighbour, until these are numbered anew.
- */
-export function asPoint(text: string, beside: string, lists?: Lists): string {
-  const [mark = ''] = (lists?.get(beside)?.hasMore === false ? POINT : BULLET).exec(beside) ?? []
+/** A text as one more point beside that one. A sentence among words is none, nor is a heading. */
+export function asPoint(text: string, beside: string): string {
+  const [mark = ''] = BULLET.exec(beside) ?? []
   const isOther = isLine(text) || HEADING_MARK.test(text) || text.includes('\n')
   if (isOther || isShortLine(text) !== isShortLine(beside)) return text
   return mark.replace(TICK, (tick) => (tick === '☑' ? '☐' : ' ')) + text
@@ -111,7 +107,7 @@ function lineNamed(lines: string[], words: string, text: string): number | undef
 export function withLine(
   paragraph: string,
   text: string,
-  { beside, isBefore, lists }: { beside: number | string; isBefore: boolean; lists: Lists },
+  { beside, isBefore }: { beside: number | string; isBefore: boolean },
 ): { lines: string[]; at: number; own: string } | undefined {
   const lines = paragraph.split('\n')
   const found = typeof beside === 'number' ? beside : lineNamed(lines, beside, text)
@@ -122,7 +118,7 @@ export function withLine(
   let at = isBefore ? found : belowHeader(lines, behindItem(lines, item, text))
   // What is further to the right belongs to the point above it.
   while (!isBefore && depthOf(lines[at]) > depthOf(lines[found])) at++
-  const own = isTableRow(lines[found]) ? asTableRow(text) : asPoint(text, lines[found], lists)
+  const own = isTableRow(lines[found]) ? asTableRow(text) : asPoint(text, lines[found])
   // The line below the first row makes it a table, and follows whichever is the first.
   if (isBefore && isTableStart([lines[found], lines[found + 1]]))
     return { lines: lines.toSpliced(found, 2, own, lines[found + 1], lines[found]), at, own }
