@@ -4,9 +4,9 @@ import { FORMULA } from '../../../common/written/formulas.ts'
 /** Characters. Comparing longer texts word by word takes seconds. */
 const LONGEST_COMPARED = 2000
 
-const isLetter = (sign = '') => /[\p{L}\p{N}]/u.test(sign)
+const isLetter = (sign = '') => /[\p{L}\p{Nd}]/u.test(sign)
 
-const WORDS = /([\p{L}\p{N}]+)/u
+const WORDS = /([\p{L}\p{Nd}]+)/u
 
 /** What to exchange in a text, from `start` to `end`. */
 export interface Change {
