@@ -72,9 +72,9 @@ const SPAN =
   /\b(\d{1,2})(?:[:.](\d{2}))? ?(?:-|–|to|till|until) ?(\d{1,2})(?:[:.](\d{2}))? ?([ap])\.? ?m\b\.?/g
 
 const DAY = `(?:${WEEKDAYS.join('|')}|every day|weekday|tomorrow|today|${PART_OF_DAY})s?`
-/** "Saturday 8-12", "tomorrow from 17 to 19.30", but not "tomorrow 2-3 friends come" */
+/** "Saturday 8-12", "tomorrow from 17 to 19.30", but not "tomorrow 2-3 friends come" or "10-15 push-ups" */
 const SPAN_OF_DAY = new RegExp(
-  `(?<=\\b${DAY},? (?:from |between )?)(\\d{1,2})(?:[:.](\\d{2}))? ?(?:-|–|to|till|until|and) ?\\d{1,2}(?:[:.]\\d{2})?(?!%|[.:]?\\d| \\w+s\\b)`,
+  `(?<=\\b${DAY},? (?:from |between )?)(\\d{1,2})(?:[:.](\\d{2}))? ?(?:-|–|to|till|until|and) ?\\d{1,2}(?:[:.]\\d{2})?(?!%|[.:]?\\d| [\\w-]+s\\b)`,
   'g',
 )
 
