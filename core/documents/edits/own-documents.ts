@@ -27,11 +27,20 @@ import { placeForRow } from '../rows/new-row.ts'
 import { addToRows, shiftSheet } from '../rows/row-cells.ts'
 import type { SheetRows } from '../rows/sheet-lists.ts'
 import { tellNewRow } from '../rows/tell-new-row.ts'
+import { isTableStart } from '../write/word-table.ts'
 import { cellPlace, checkOwnCell, findNamed, givenRow, isEmptied, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { hasWords, replacedEach, replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
-import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
+import {
+  areRows,
+  asPoint,
+  asTableRows,
+  belowHeader,
+  rowLeftOut,
+  tablesIn,
+  withLine,
+} from './rows-and-points.ts'
 import {
   headingLevels,
   linesLikeItem,
@@ -82,6 +91,8 @@ export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; d
   }
   const filled = ir.doc.sections.filter(({ heading, paragraphs }) => heading || paragraphs.length)
   if (filled.length) ir.doc.sections = filled
+  const row = rowLeftOut(textsOf(before.doc.sections), textsOf(ir.doc.sections))
+  if (row) refuse(`"${row}" would no longer stand in its table. Write a new row as "| one cell | another |".`)
   checkDrawings(ir, before)
   return { ir: validateIr(ir), diff: diff + tellFormulas(before, ir) }
 }
@@ -155,10 +166,8 @@ function replaceParagraph({ doc: { sections } }: Draft, given: Op): string {
 
 /** Whoever reads the file sees tabs between the cells of a row, which has bars here. */
 function rowAsWritten(op: Op, texts: string[]): Op {
-  const { find, text = op.value } = op
-  if (!asText(find).includes('\t') || hasWords(find, texts)) return op
-  const withBars = (words: unknown) => asText(words).replaceAll('\t', ' | ')
-  return { ...op, find: withBars(find), text: withBars(text) }
+  const find = asText(op.find)
+  return find.includes('\t') && !hasWords(find, texts) ? { ...op, find: find.replaceAll('\t', ' | ') } : op
 }
 
 /** A place within a table or a list that is one paragraph lies between its lines. */
@@ -178,13 +187,20 @@ function addParagraph({ doc: { sections } }: Draft, op: Op) {
   if (grown) {
     const { lines, at, own } = grown
     setText(sections, named, lines.join('\n'))
-    const what = isTableRow(own) ? 'row added to a table' : 'point added to a list'
+    const what = areRows(own) ? 'row added to a table' : 'point added to a list'
     return { change: what + tellPlace(lines, at), last: own.split('\n').at(-1)! }
   }
   const at = belowHeader(texts, placed.at)
   const [above = '', below = ''] = [texts[at - 1], texts[at]]
-  const isRow = [above, below].some(isTableRow)
-  const text = isRow ? asTableRow(given) : asPoint(given, isBefore || levels[at - 1] ? below : above)
+  const isFirst = isBefore && isTableStart([below, texts[at + 1]])
+  const isRow = isFirst || isTableRow(above)
+  const [like, other] = isBefore || levels[at - 1] ? [below, above] : [above, below]
+  let text = isRow ? asTableRows(given, texts, isFirst ? at : at - 1) : asPoint(given, like, other)
+  // The line below the first row makes it a table, and follows whichever is the first.
+  if (isFirst && areRows(text)) {
+    text += `\n${texts[at + 1]}`
+    setText(sections, at + 1, REMOVED)
+  }
   const start = levels.findLastIndex((level, index) => index < at && level > 0) + 1
   const parts = level || isRow ? [text] : linesLikeItem(texts.slice(start), at - start, text)
   for (const [i, part] of parts.entries()) putText(sections, part, { ...placed, at: at + i })

@@ -4,7 +4,7 @@ import { checkedText, refuse } from '../model.ts'
 import { isTableRule } from '../write/word-table.ts'
 import { isNextNumber } from './headings.ts'
 import type { Op } from './operations.ts'
-import { withValuesBeside } from './rows-and-points.ts'
+import { withValuesBeside, wordsWithin } from './rows-and-points.ts'
 
 /** Characters of a paragraph that a change quotes. */
 const QUOTED = 40
@@ -36,7 +36,8 @@ export function replacedParagraph(op: Op, texts: string[]): Replaced {
   const old = texts[index] ?? refuse(`no paragraph ${index}. This document has ${texts.length} paragraphs.`)
   const words = checkedText(op.text ?? op.value, 'paragraph')
   if (!place) checkMeant(index, words, texts)
-  const text = withValuesBeside(old, place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words)
+  const whole = () => wordsWithin(old, 0, old, tabsBefore(op, old) + words)
+  const text = withValuesBeside(old, place ? exchanged(old, place.found, words) : whole())
   const was = `paragraph ${index} "${(place?.found ?? old).slice(0, QUOTED)}"`
   const left = place?.others.length
     ? `; "${place.found}" still stands in paragraph ${place.others.join(', ')}`
@@ -109,7 +110,8 @@ function exchanged(old: string, found: string, words: string): string {
       `"${found}" is only a part of that paragraph, and the rest of the old one would stay behind your text. Give all the old words in find, or index and text for the whole paragraph.`,
     )
   if (!words) return withoutWords(before, after)
-  return isWhole ? words : before + words + (hasAll ? '' : after)
+  if (isWhole && found !== old) return words
+  return before + wordsWithin(old, start, found, words) + (hasAll ? '' : after)
 }
 
 /** A new price gives a line other numbers and leaves it its form. */
@@ -166,7 +168,8 @@ export function replacedEach(op: Op, texts: NamedText[]): string {
     let changed = text
     // One by one, from the last on: what stands between them keeps its look.
     for (const { index, 0: found } of [...text.matchAll(new RegExp(whole, 'gu'))].reverse()) {
-      changed = changed.slice(0, index) + words + changed.slice(index + found.length)
+      const own = wordsWithin(changed, index, found, words)
+      changed = changed.slice(0, index) + own + changed.slice(index + found.length)
       put(changed)
     }
     return changed === text ? [] : name
