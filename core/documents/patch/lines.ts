@@ -53,7 +53,7 @@ function rowLines(xml: string, row: Element): Line[] {
   return [{ text: lines.map(textOf).join('\t'), cells }]
 }
 
-function columnsOf(xml: string, cell: Element): number {
+export function columnsOf(xml: string, cell: Element): number {
   const span = childOf(xml, childOf(xml, cell, 'tcPr'), 'gridSpan')
   return (span && Number(attribute(xml, span, `${span.prefix}val`))) || 1
 }
