@@ -52,7 +52,7 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     return place.bottom < 0 || place.top > innerHeight || page.isCutOff(shown, place)
   }
 
-  function lineOf(element) {
+  function lineOf(element, name) {
     const { localName } = element
     const is = (state) => element.getAttribute(`aria-${state}`) === 'true'
     const role = element.getAttribute('role') || (localName === 'input' ? `input:${element.type}` : localName)
@@ -62,7 +62,7 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     const isTicked = element.matches(page.TICK) ? element.checked : is('checked')
     const tick = isPart ? 'partly checked' : isTicked ? 'checked' : 'not checked'
     return [
-      `${role} "${short(page.nameOf(element), limits.name)}"`,
+      `${role} "${short(name, limits.name)}"`,
       titles.has(element) && ` of "${short(titles.get(element), limits.title)}"`,
       valuePart(element),
       element.matches(`${page.TICK}, [aria-checked]`) && ` (${tick})`,
@@ -290,6 +290,8 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
   const unseen = new Set(listed.filter(page.isOutOfSight))
   const elements = [...listed.filter((element) => !unseen.has(element)), ...unseen]
   const titles = page.titlesOf(elements)
+  const readNames = () => elements.map((element) => page.nameOf(element)).join('\n')
+  const nameLines = page.withRaised(readNames(), readNames).split('\n')
   if (reading) {
     page.readings.set(
       reading,
@@ -300,10 +302,8 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
 
   const whole = page.text(waiting)
   const isLong = whole.length > limits.text
-  const text = hide(isLong ? page.textFromView(limits.text, secrets, waiting) : whole).replace(
-    /\n{3,}/g,
-    '\n\n',
-  )
+  const read = () => (isLong ? page.textFromView(limits.text, secrets, waiting) : page.text(waiting))
+  const text = hide(page.withRaised(isLong ? read() : whole, read)).replace(/\n{3,}/g, '\n\n')
   // Whoever changes a long text in a field has to know all of it.
   const inFields = elements
     .filter((one) => one.matches('input, textarea') && contentOf(one).length > limits.value)
@@ -317,7 +317,7 @@ export function readDocument({ limits, reading, secrets, names, hidden }) {
     url: hide(location.href),
     title: hide(document.title),
     isPdf: document.contentType === 'application/pdf',
-    elements: elements.map(lineOf),
+    elements: elements.map((element, at) => lineOf(element, nameLines[at])),
     passed: elements.filter(isAbove).length,
     unlisted: all.length - elements.length,
     text: text.slice(0, room) + inFields,
@@ -360,7 +360,9 @@ export function nameElement({ reading, index }) {
 }
 
 export function hasText({ text, secrets }) {
-  return secrets
-    .reduce((rest, secret) => rest.replaceAll(secret, '\n'), globalThis.page.text())
-    .includes(text)
+  const { page } = globalThis
+  const whole = page.text()
+  return [whole, page.withRaised(whole, page.text)].some((shown) =>
+    secrets.reduce((rest, secret) => rest.replaceAll(secret, '\n'), shown).includes(text),
+  )
 }

@@ -354,6 +354,18 @@ test('the text of a page leaves out what lists would show only when they open', 
   )
 })
 
+test('numbers above the line are read as such, and the page stays as it is', async () => {
+  const page = (more = '') =>
+    open(`<a href="#">Kettle $19<sup>99</sup></a>
+      <p>• 10<sup>7</sup> cells on the 1<sup>st</sup>${more}`)
+  const seen = await page()
+  expect(seen).toContain('a "Kettle $19⁹⁹"')
+  expect(seen).toContain('\n• 10⁷ cells on the 1st')
+  expect(await use('wait', { text: '10⁷', seconds: 1 })).toContain('"10⁷" appeared')
+  expect(await browser.evaluate('document.adoptedStyleSheets.length')).toBe(0)
+  expect(await page('<p>More'.repeat(4000))).toContain('\n• 10⁷')
+})
+
 test('buttons and fields bear the names that only screen readers find', async () => {
   const page = await open(`<style>a { display: inline-block; width: 30px; height: 30px }</style>
     <a href="#" id=rcmbtn104><noscript>No</noscript><span hidden>Compose</span></a>
