@@ -67,8 +67,6 @@ const MORE_BESIDE =
 const unlistedNote = (count: number) =>
   `(${count} more elements are not listed: the list begins where the page stands, so scroll to them.)`
 
-const secretsOf = ({ secrets: { forms: secrets, names, any } }: BrowserTab) => ({ secrets, names, any })
-
 /** With `numbers`, actions find the elements by the numbers of this reading from now on. */
 export async function readPage(
   tab: BrowserTab,
@@ -76,7 +74,7 @@ export async function readPage(
 ): Promise<PageReading> {
   const reading = numbers ? tab.numbers.begin() : undefined
   const frames = await tab.inPage((view) => view.frames(), ms)
-  const options = { limits: LIMITS, reading, ...secretsOf(tab), hidden: HIDDEN }
+  const options = { limits: LIMITS, reading, secrets: tab.secrets.forms, hidden: HIDDEN }
   const documents = await tab.callIn<DocumentReading>(frames, readDocument, options, ms)
   const { elements, numbered } = numberElements(documents, frames)
   if (reading) {
@@ -198,7 +196,7 @@ export async function screenshot(tab: BrowserTab, { atOnce = false } = {}) {
 
 async function pictureWithoutSecrets(tab: BrowserTab): Promise<Buffer | undefined> {
   const ms = Math.min(PICTURE.ms, tab.browser.jsTimeoutMs)
-  await tab.callEverywhere(coverSecrets, secretsOf(tab), ms)
+  await tab.callEverywhere(coverSecrets, { secrets: tab.secrets.forms }, ms)
   const picture = await tab.inPage((view) => view.picture(), ms).catch(() => undefined)
   // A page that came meanwhile was never covered.
   const [isCovered] = await tab.callEverywhere<boolean>(uncoverSecrets, {}, ms)
