@@ -202,15 +202,19 @@ test('nothing is written where nobody sees it, nor in the pane that was left', a
   }
 })
 
-test('what is typed at a card of the board, which covers half of the message box, is no message', async () => {
+test('where the board covers half of the message box, only what is typed at a card is no message', async () => {
   await using bench = await start()
   const { id } = await bench.post('/api/chats')
+  await bench.ask(id, 'Hello')
   await bench.post(`/api/chats/${id}/canvas/cards`, { type: 'note', title: 'List' })
   const page = await openChat(bench, { id })
   await press(page, 'Open canvas board')
   await page.locator('.canvas-card').click()
   await page.keyboard.type('eggs')
   expect(await draftIn(page)).toBe('')
+  await press(page, 'Copy reply')
+  await page.keyboard.type('Thanks')
+  expect(await draftIn(page)).toBe('Thanks')
 
   // At 125 % the board covers all of it, beside the chat list and the agents. The key for the message box closes it.
   await page.setViewport({ width: 1152, height: 736 })
