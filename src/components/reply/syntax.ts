@@ -3,6 +3,7 @@ import remarkParse from 'remark-parse'
 import { type PluggableList, type Processor, unified } from 'unified'
 import { formulas } from './formulas.ts'
 import { lineEnds } from './line-ends.ts'
+import { listNumbers } from './list-numbers.ts'
 
 function disable(processor: Processor, constructs: string[]): void {
   const data = processor.data()
@@ -33,6 +34,7 @@ export const syntax: PluggableList = [
   formulas,
   fewLevels,
   lineEnds,
+  listNumbers,
 ]
 
 /** Parses for who asks what a text is made of, without drawing it. */

@@ -82,7 +82,8 @@ test('the text of a Word file stands on its card as on paper, and a click on a t
   const table = ['| | |', '|---|---|', '| Rent | **500 €** |']
   const diagram = '```mermaid\nflowchart TD\n  Rent --> Bank\n```'
   const texts = ['See [the plan](https://a.example).', 'Ann Ray\n1 Mill Lane']
-  const paragraphs = ['### Costs', ...table, ...texts, diagram]
+  const clauses = '1. Rent\n2. Keys\n4. Pets'
+  const paragraphs = ['### Costs', ...table, ...texts, diagram, clauses]
   willMake(bench, { kind: 'docx', title: 'Letter', spec: { sections: [{ paragraphs }] } })
   const chat = await bench.post('/api/chats')
   await bench.ask(chat.id, 'A letter')
@@ -94,7 +95,10 @@ test('the text of a Word file stands on its card as on paper, and a click on a t
     `[...document.querySelectorAll('.documents-spot')].map((spot) => spot.innerText.trim())`,
   )
   const costs = expect.stringMatching(/^Rent\s*500 €$/)
-  expect(shown).toEqual(['Costs', costs, 'See the plan.', 'Ann Ray\n1 Mill Lane', ''])
+  expect(shown).toEqual(['Costs', costs, 'See the plan.', 'Ann Ray\n1 Mill Lane', '', 'Rent\nKeys\nPets'])
+  expect(await page.$$eval('.documents-spot li', (items) => items.map(({ value }) => value))).toEqual([
+    0, 0, 4,
+  ])
   await page.locator('.documents-spot td').click()
   await see(page, 'Composer filled.')
   expect(await boxes(page)).toEqual(['Edit paragraph 1 in Letter: '])

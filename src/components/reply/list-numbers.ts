@@ -1,0 +1,24 @@
+/**
+ * Markdown counts a list on from its first number, and would make the 4th of July of the 3rd where another day stands above
+ * it. A number that does not follow the last one stays as it was written.
+ */
+import type { Nodes, Root } from 'mdast'
+import type {} from 'mdast-util-to-hast' // declares what a node is drawn as
+import type { VFile } from 'vfile'
+
+/** A plugin of the Markdown tree. */
+export const listNumbers = () => (tree: Root, file: VFile) => keepNumbers(tree, String(file))
+
+function keepNumbers(node: Nodes, source: string): void {
+  if (!('children' in node)) return
+  let last = Number.NaN
+  for (const child of node.children) {
+    keepNumbers(child, source)
+    if (node.type !== 'list' || !node.ordered) continue
+    const number = Number.parseInt(source.slice(child.position!.start.offset), 10)
+    // Some models give each item the same.
+    const goesOn = Number.isNaN(last) || number === last || number === last + 1
+    if (!goesOn) child.data = { hProperties: { value: String(number) } }
+    last = number
+  }
+}

@@ -1,0 +1,23 @@
+import type { List, Root } from 'mdast'
+import { expect, test } from 'vitest'
+import { markdown } from '../../../../src/components/reply/syntax.ts'
+
+/** The numbers that a browser draws. */
+function numbersOf(text: string): number[] {
+  const { children } = markdown.runSync(markdown.parse(text), text) as Root
+  const [list] = children as List[]
+  let number = (list.start ?? 1) - 1
+  return list.children.map(({ data }) => {
+    number = Number(data?.hProperties?.value ?? number + 1)
+    return number
+  })
+}
+
+test.each([
+  ['14. Januar: Elternabend\n3. Juli: Sommerfest\n4. Juli: frei', [14, 3, 4]],
+  ['1. Rent\n2. Keys\n   1. Door\n   3. Cellar\n5. Pets', [1, 2, 5]],
+  // So some models count.
+  ['1. Cut\n1. Sew\n1. Iron', [1, 2, 3]],
+])('the numbers of %j are those that were written', (text, numbers) =>
+  expect(numbersOf(text)).toEqual(numbers),
+)
