@@ -7,6 +7,7 @@ import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { Entries } from '../widgets/Entries.tsx'
 import { useNow } from '../widgets/hooks.ts'
+import { bringIntoView } from '../widgets/in-view.ts'
 import { ChatTree } from './ChatTree.tsx'
 import { byArchiving, byDate, type Choice, chosenChats } from './lists.ts'
 import { MessageHits } from './MessageHits.tsx'
@@ -34,6 +35,10 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
   useEffect(() => {
     if (selection.isOn) list.current?.scrollIntoView()
   }, [selection.isOn])
+  const startedId = useAppStore((state) => state.startedChatId)
+  useEffect(() => {
+    if (startedId) bringIntoView(list.current?.querySelector('[aria-current]'))
+  }, [startedId])
   return (
     <nav
       className="sidebar-history"
