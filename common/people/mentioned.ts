@@ -49,20 +49,26 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
   const jobs = people.flatMap((person) =>
     Array.from(tellingWords(jobOf(person)).intersection(telling), (word) => ({ word, person })),
   )
-  const ours = tellingWords((written.words.match(OURS) ?? []).join(' '))
-  // "Player" means no one of a whole team; but "my players", "the U9" and "everybody at Acme" mean each.
-  const isOurs = ({ word, person }: (typeof jobs)[number]) =>
-    ours.has(word) && subjectWords(relationOf(person.relationship)).has(word)
-  const meant = Array.from(Map.groupBy(jobs, ({ word }) => word)).flatMap(([word, those]) =>
-    those.length < MANY || HAS_DIGIT.test(word) ? those : those.filter(isOurs),
+  // "Player" means no one of a whole team; but "the U9" and "everybody at Acme" mean each.
+  const single = Array.from(Map.groupBy(jobs, ({ word }) => word)).flatMap(([word, those]) =>
+    those.length < MANY || HAS_DIGIT.test(word) ? those : [],
   )
   return [
     ...new Set([
       ...calledPeople(people, written),
-      ...meant.map(({ person }) => person),
+      ...single.map(({ person }) => person),
       ...people.filter(isOfCompany),
     ]),
   ]
+}
+
+/** Each of a whole team whom "my players" means. */
+export function ownTeam(people: PersonProfile[], text: string): PersonProfile[] {
+  const ours = subjectWords((asWritten(text).words.match(OURS) ?? []).join(' '))
+  return people.filter(({ relationship }) => {
+    const kind = relationOf(relationship)
+    return !kind.includes(' ') && !ours.isDisjointFrom(subjectWords(kind))
+  })
 }
 
 /** Those who are called by a name, then those who are called "my brother". */
