@@ -25,11 +25,6 @@ const WEEKEND = [0, 6]
 /** "The monthly report" only says what it is about, unless nothing else names a time. */
 const OF_A_THING = '\\b(?:the|my|our) '
 const FORTNIGHTLY = /\b(?:bi-?weekly|(?:every )?fortnight(?:ly)?)\b/
-const HOUR = '(?:1?\\d|2[0-4])'
-/** "Every Monday 9-10 standup" names hours, "every Monday 5-10 new offers" none. */
-const HOURS_OR_COUNT = new RegExp(
-  `\\bevery (?:${DAYS}|(?:week)?day|${PART_OF_DAY}),? ${HOUR} ?(?:-|–|to) ?${HOUR} (?![ap]\\.? ?m\\b|[\\w-]+s\\b)[a-z]`,
-)
 const DAY_OR_TIME = `(?:at \\d|(?:on |the )?(?:${DAY}\\b|every\\b|\\d{1,2}(?:st|nd|rd|th| ?[ap]m)?\\b(?! [\\w-]+s\\b)))`
 /** Behind a time or a day: "8am, 8pm", "8, 12 and 18", "tomorrow and on Friday" */
 const HAS_ANOTHER = new RegExp(
@@ -207,13 +202,11 @@ const stepsInFigures = (text: string) =>
     .replace('every 2 weekend', 'every 2 saturday')
 
 /**
- * Gives nothing where no time is named, and fails at times that are not clear, or that no schedule can keep. A text may
- * be a whole message: "every monday send me the 5 best links".
+ * Gives nothing where no time is named, and fails at times that no schedule can keep, or that are more than one. A text
+ * may be a whole message: "every monday send me the 5 best links".
  */
 export function parseSchedulePhrase(text: string, fromMs = Date.now()): SchedulePhrase | null {
-  const said = comparable(text)
-  if (HOURS_OR_COUNT.test(said)) tooMuch()
-  const phrase = timesInFigures(said)
+  const phrase = timesInFigures(comparable(text))
   const timezone = defaultTimezone()
   const written = spokenTime(phrase)
   const time = written ?? USUAL_TIME
