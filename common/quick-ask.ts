@@ -38,7 +38,6 @@ export interface QuickAskSaved extends Pick<QuickAskState, 'conflict' | 'registe
 
 export interface QuickQuestion {
   text?: unknown
-  hasPasted?: boolean
   screenshotId?: string | null
   /** The chat that the question goes to; without one it starts a new chat. */
   chatId?: string | null

@@ -2,7 +2,6 @@ import { createRoot } from 'react-dom/client'
 import { AppRoot } from './App.tsx'
 import { undoInSteps } from './components/widgets/undo-in-steps.ts'
 import { saveAtEnd } from './save-at-end.ts'
-import { rememberPasted } from './store/pasted.ts'
 import { useAppStore } from './store/store.ts'
 
 // Before anything is drawn or loaded: the event stream opens meanwhile.
@@ -11,7 +10,6 @@ connect()
 init().catch((error) => console.error('The state could not be loaded:', error))
 
 document.addEventListener('focusin', undoInSteps)
-document.addEventListener('paste', rememberPasted, true)
 // By itself a form that is sent loads another page in place of this one.
 document.addEventListener('submit', (event) => event.preventDefault(), true)
 

@@ -158,8 +158,6 @@ export interface UserMessage {
   id: string
   role: 'user'
   text: string
-  /** Some of it was pasted: others may have written that. */
-  hasPasted?: true
   attachments: Attachment[]
   createdAt: number
   /** The sender's own id: sending it again changes nothing. */

@@ -18,7 +18,6 @@ import type { KeptTalk } from './talk.ts'
 export interface SendOptions extends TurnOptions {
   /** Taken as a text. */
   text?: unknown
-  hasPasted?: boolean
   attachmentIds?: string[]
   /** Becomes the chat's model. */
   model?: ModelRef | null

@@ -35,7 +35,6 @@ export function send(manager: ChatManager, chatId: string, options: SendOptions)
     id: uid('m_'),
     role: 'user',
     text,
-    ...(options.hasPasted && { hasPasted: true as const }),
     attachments: attachmentsOf(app, attachmentIds),
     createdAt: Date.now(),
     ...(clientId && { clientId }),

@@ -76,7 +76,6 @@ export async function talkOf(app: App, chat: Chat, about: About): Promise<ChatTa
       chatId: chat.id,
       ...(chat.owner && { owner: chat.owner }),
       ...(strangers && { strangers }),
-      ...(messages.some((message) => message.role === 'user' && message.hasPasted) && { hasPasted: true }),
     },
     signal,
   }

@@ -13,7 +13,7 @@ const MAX_QUESTION = 8000
 export function ask(manager: QuickAskManager, question: QuickQuestion): { chatId: string; ok: true } {
   const { app } = manager
   const { store } = app
-  const { hasPasted, screenshotId, chatId, timezone, owner } = question
+  const { screenshotId, chatId, timezone, owner } = question
   // What nobody owns on the host is at hand for whoever may reach the host.
   const isAtHand = (record?: Owned) =>
     !!record && (!owner || record.owner === owner || (!record.owner && !app.tenant))
@@ -30,7 +30,7 @@ export function ask(manager: QuickAskManager, question: QuickQuestion): { chatId
   try {
     remember(manager, chat.private ? undefined : chat.id, memberIn(app, owner))
     const attachmentIds = screenshotId ? [screenshotId] : []
-    app.chats.send(chat.id, { text, hasPasted, attachmentIds, timezone, toolsOn: true })
+    app.chats.send(chat.id, { text, attachmentIds, timezone, toolsOn: true })
   } catch (error) {
     manager.lastError = errorText(error)
     manager.announce('error')

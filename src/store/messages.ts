@@ -6,7 +6,6 @@ import { api, post } from '../api/client.ts'
 import { turnOptions } from './composer-options.ts'
 import { withField } from './lists.ts'
 import { lacksDefaultModel } from './model-reach.ts'
-import { holdsPasted } from './pasted.ts'
 import { changeChat, rereadChat } from './shown-chats.ts'
 import { isLimitedWebUser } from './start.ts'
 import type { Slice } from './state.ts'
@@ -64,7 +63,6 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
       ...turnOptions(get(), id),
       ...wishes,
       text,
-      hasPasted: holdsPasted(text),
       attachmentIds,
       timezone: defaultTimezone(),
       model: model ?? get().currentModel(id),

@@ -3,7 +3,6 @@ import type { QuickAskInfo, QuickAskState } from '../../common/quick-ask.ts'
 import { defaultTimezone } from '../../common/schedules/zones.ts'
 import { api, post } from '../api/client.ts'
 import { isSidePage } from '../api/launch.ts'
-import { holdsPasted } from './pasted.ts'
 import { rereadChat, show } from './shown-chats.ts'
 import { onEvents, type Slice } from './state.ts'
 
@@ -115,7 +114,6 @@ export const quickAsk: Slice<QuickAskSlice> = (set, get) => {
       try {
         const body = {
           text: question.trim(),
-          hasPasted: holdsPasted(question),
           screenshotId: attachment?.id ?? null,
           chatId: quickChatId,
           timezone: defaultTimezone(),

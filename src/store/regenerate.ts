@@ -1,6 +1,5 @@
 import { post } from '../api/client.ts'
 import { turnOptions } from './composer-options.ts'
-import { holdsPasted } from './pasted.ts'
 import { resent } from './resent.ts'
 import { useAppStore } from './store.ts'
 
@@ -17,7 +16,7 @@ export async function resend(chatId: string, msgId: string, text: string): Promi
   if (before?.role === 'user' && before.text !== text) resent.set(chatId, text)
   else resent.delete(chatId)
   try {
-    await answerAgain(chatId, 'edit', { msgId, text, hasPasted: holdsPasted(text) })
+    await answerAgain(chatId, 'edit', { msgId, text })
   } catch (error) {
     // Whoever typed the new words has them still.
     resent.delete(chatId)

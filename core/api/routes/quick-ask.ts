@@ -7,7 +7,6 @@ const TEXT_OR_NONE = is.orNull(is.text)
 
 const QUESTION = {
   text: is.plain,
-  hasPasted: is.flag,
   screenshotId: TEXT_OR_NONE,
   screenshot_id: TEXT_OR_NONE,
   chatId: TEXT_OR_NONE,
@@ -32,7 +31,6 @@ export function registerQuickAskRoutes({ open }: Routes, app: App): void {
   open('POST', '/api/quickask/ask', QUESTION, ({ body, owner, who }) =>
     quickAsk.ask({
       text: body.text,
-      hasPasted: body.hasPasted,
       screenshotId: body.screenshotId ?? body.screenshot_id,
       chatId: body.chatId ?? body.chat_id,
       timezone: body.timezone,

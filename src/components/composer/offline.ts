@@ -1,6 +1,5 @@
 import type { WayOfSending } from '../../slots/composer.ts'
 import { waitsForNetwork } from '../../store/outbox.ts'
-import { holdsPasted } from '../../store/pasted.ts'
 
 /** Without a network, a message to a model outside this PC waits in the outbox. */
 export const intoOutbox: WayOfSending = {
@@ -9,7 +8,6 @@ export const intoOutbox: WayOfSending = {
   async send({ chatId, text, attachmentIds, options: { toolsOn, verify } }, { enqueueOutbox, toast }) {
     await enqueueOutbox('chat-send', chatId, {
       text,
-      hasPasted: holdsPasted(text),
       attachmentIds,
       toolsOn,
       verify,

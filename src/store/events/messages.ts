@@ -135,6 +135,7 @@ function announceReply(state: AppState, chatId: string, status: string, message?
   const { title } = state.paneChats[chatId] ?? state.chats.find(({ id }) => id === chatId) ?? {}
   const changes = message?.role === 'assistant' ? changesOf(message, state.undos) : []
   const open = changes.filter(({ isOpen }) => isOpen).map(({ changed }) => changed)
-  const undo = open.length ? `. Can be undone: ${open.join('; ')}` : ''
+  const told = open.length > 1 ? `${open.length} changes` : open[0]
+  const undo = told ? `. Can be undone: ${told}` : ''
   announceEnd('Reply', status, ` in ${title || 'chat'}${undo}`)
 }
