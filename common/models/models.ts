@@ -28,6 +28,8 @@ export interface ModelInfo {
   serverKind?: ServerKind
   /** Local models: what the server says of its load state, such as "loaded". */
   status?: string | null
+  /** Local models: on this PC, on another that is their server, or at a service that their Ollama asks. */
+  place?: 'here' | 'far' | 'hosted'
   /** Context window in tokens. */
   context?: number
   free: boolean

@@ -129,6 +129,7 @@ function describe(models: Models, server: LocalServer, model: any, told: Told = 
     serverName: server.name,
     serverKind,
     status: status?.value ?? status ?? (isLoaded ? 'loaded' : null),
+    place: told.place ?? (isNear(serverUrl(server)) ? 'here' : 'far'),
     // An Ollama gives the window that it is asked for.
     context: serverKind === 'ollama' ? Math.min(set, longest) : (window ?? usual),
     tools,
