@@ -2,7 +2,6 @@ import { type Agent, isActive, isWorking } from '../../common/agents/agent.ts'
 import { uid } from '../../common/ids.ts'
 import { toModelRef } from '../../common/models/model-ref.ts'
 import type { ModelRef } from '../../common/models/models.ts'
-import { modelLadder } from '../models/ladder.ts'
 import { Window } from '../models/window.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { inGroups, mergeTask, roomForReports } from './merge-task.ts'
@@ -214,5 +213,5 @@ async function reconcileOnce(manager: AgentManager, merge: Merge, reports: Agent
   if (reconciler.status !== 'error' || signal.aborted || merge.isModelNamed) return reconciler
   // One refusal would cost the work of all who are merged.
   markRetried(manager, reconciler)
-  return ask(nextRung(await modelLadder(manager.app), reconciler).ref)
+  return ask((await nextRung(manager.app, reconciler)).ref)
 }

@@ -7,6 +7,7 @@ import {
   type SwarmJob,
   takesMore,
 } from '../../common/agents/swarm.ts'
+import type { App } from '../../common/app.ts'
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { breather } from '../system/breather.ts'
 import type { AgentManager } from './agent-manager.ts'
@@ -85,12 +86,12 @@ export async function retryStragglers(manager: AgentManager, swarmId: string, by
   const retried: LiveAgent[] = []
   if (!stragglers.length) return { retried, stragglers: 0 }
   assertTakesMore(manager, swarmId)
-  const ladder = await modelLadder(manager.app)
   const breathe = breather()
   for (const straggler of stragglers) {
+    const { ref: model } = await nextRung(manager.app, straggler)
     // Another call, or the person, has seen to it meanwhile.
     if (straggler.retried || !isStraggler(straggler)) continue
-    retried.push(manager.spawn({ ...copyOf(manager, straggler), model: nextRung(ladder, straggler).ref }))
+    retried.push(manager.spawn({ ...copyOf(manager, straggler), model }))
     markRetried(manager, straggler)
     await breathe()
   }
@@ -122,7 +123,8 @@ function answerAnew(manager: AgentManager, swarmId: string, change: Partial<Swar
 export const stragglersOf = (workers: Agent[]) =>
   workers.filter((agent) => isStraggler(agent) && !agent.resume)
 
-export function nextRung(ladder: LadderRung[], { model }: Agent): LadderRung {
+export async function nextRung(app: App, { model }: Agent): Promise<LadderRung> {
+  const ladder = await modelLadder(app, model)
   const position = Math.max(
     0,
     ladder.findIndex(({ ref }) => ref.id === model.id),

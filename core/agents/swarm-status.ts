@@ -1,6 +1,5 @@
 import { type Agent, isActive } from '../../common/agents/agent.ts'
 import { finalReconciler, type StatusCounts, type SwarmSummary, tokensOf } from '../../common/agents/swarm.ts'
-import { modelLadder } from '../models/ladder.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { nextRung, stragglersOf } from './steering.ts'
 
@@ -10,7 +9,7 @@ const ERROR_LENGTH = 160
 /** How a swarm stands, for its card. One that does not exist has zeros and empty lists. */
 export async function swarmStatus(manager: AgentManager, swarmId: string): Promise<SwarmSummary> {
   const [straggler] = stragglersOf(manager.swarm(swarmId).workers)
-  const nextModel = straggler ? nextRung(await modelLadder(manager.app), straggler).label : 'next free model'
+  const nextModel = straggler ? (await nextRung(manager.app, straggler)).label : 'next free model'
 
   const { workers, reconcilers } = manager.swarm(swarmId)
   const job = manager.jobs.last(swarmId)

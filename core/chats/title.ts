@@ -22,59 +22,47 @@ export function nameNewChat(app: App, chatId: string | null | undefined, title: 
   app.events.emit('chat.meta', saveNews(app, chat))
 }
 
-/** Has a model name the chat after its first exchange. It keeps its title when none finds one. */
+/** Has a model name the chat after its first exchange. It keeps its title when that finds none. */
 export async function writeTitle(app: App, chat: Chat): Promise<void> {
-  const reasons: string[] = []
-  for (const ask of await waysToAsk(app, chat)) {
-    const reply = await ask().catch((error) => {
-      // After one that was given up for others, the next answer brings the title.
-      if (!(error instanceof GivenUp)) reasons.push(errorText(error))
-    })
-    // The person may have named it meanwhile.
-    if (chat.titled) return
-    const title = cleanTitle(reply ?? '')
-    if (isTitle(title)) {
-      chat.title = title
-      chat.titled = true
-      app.events.emit('chat.meta', saveListed(app, chat))
-      return
-    }
-    if (reply !== undefined) reasons.push(title ? `"${cutEnd(title, MAX_LENGTH)}" is none` : 'no text came')
-  }
-  if (reasons.length && !app.restarting)
-    console.error(`No model has named the chat ${chat.id}: ${reasons.join('; ')}`)
+  const tell = (reason: string) =>
+    app.restarting || console.error(`No model has named the chat ${chat.id}: ${reason}`)
+  const reply = await askForTitle(app, chat).catch((error) => {
+    // After one that was given up for others, the next answer brings the title.
+    if (!(error instanceof GivenUp)) tell(errorText(error))
+  })
+  // The person may have named it meanwhile.
+  if (reply === undefined || chat.titled) return
+  const title = cleanTitle(reply)
+  if (!isTitle(title)) return void tell(title ? `"${cutEnd(title, MAX_LENGTH)}" is none` : 'no text came')
+  chat.title = title
+  chat.titled = true
+  app.events.emit('chat.meta', saveListed(app, chat))
 }
 
 /** Tiny models repeat what they are asked. */
 const isTitle = (title: string) => !!title && title.length <= MAX_LENGTH && !title.includes('word title')
 
-/** A local model that has just answered has read the chat already, and is asked at its end. */
-async function waysToAsk(app: App, chat: Chat): Promise<(() => Promise<string | undefined>)[]> {
-  const isRouted = !!app.models.orKey().key
-  const options = () => ({
-    maxTokens: MAX_TOKENS,
-    // Where nobody else can be asked, a title may wait until agents leave room for it.
-    signal: isRouted ? AbortSignal.timeout(PATIENCE_MS) : undefined,
-    meta: { chatId: chat.id, kind: 'title' },
-  })
+/** A local model that has just answered has read the chat already, and is asked at its end. No other hears of it. */
+async function askForTitle(app: App, chat: Chat): Promise<string | undefined> {
   const own = await app.models.resolve(chat.model)
   const prompt = `${PROMPT}\n\n${firstExchange(chat)}`
-  const aside = { once: true, isAside: true }
-  const local = async () =>
-    (await app.chats.askInTalk(chat.id, PROMPT, { ...options(), ...aside })) ??
-    (await app.models.quick(own, prompt, { ...options(), ...aside }))
-  const routed = () => {
-    const stop = new AbortController()
-    let patience: NodeJS.Timeout
-    return app.models.quick(app.store.settings.titleModel, prompt, {
-      ...options(),
-      signal: stop.signal,
-      // Where many share a key, people go first, and a title may wait for minutes until it is asked for.
-      onSent: () => (patience = setTimeout(() => stop.abort(), PATIENCE_MS).unref()),
-      onRetry: () => clearTimeout(patience),
-    })
+  const about = { maxTokens: MAX_TOKENS, meta: { chatId: chat.id, kind: 'title' } }
+  if (own.provider === 'local') {
+    // A title may wait until agents leave room for it.
+    const aside = { ...about, once: true, isAside: true }
+    return (await app.chats.askInTalk(chat.id, PROMPT, aside)) ?? app.models.quick(own, prompt, aside)
   }
-  return [own.provider === 'local' && local, isRouted && routed].flatMap((ask) => ask || [])
+
+  if (!app.models.orKey().key) return
+  const stop = new AbortController()
+  let patience: NodeJS.Timeout
+  return app.models.quick(app.store.settings.titleModel, prompt, {
+    ...about,
+    signal: stop.signal,
+    // Where many share a key, people go first, and a title may wait for minutes until it is asked for.
+    onSent: () => (patience = setTimeout(() => stop.abort(), PATIENCE_MS).unref()),
+    onRetry: () => clearTimeout(patience),
+  })
 }
 
 function firstExchange(chat: Chat): string {

@@ -9,7 +9,7 @@ import { type Progress, SWARM_WAIT_MS } from '../agents/wait.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { EXPORT_FOLDER, type HeadlessSummary, type Outcome, prepareOutput, writeOutput } from './output.ts'
 import { applySecrets, type SecretValues } from './secrets.ts'
-import { normalizeSpec, SpecError } from './spec.ts'
+import { type HeadlessSpec, normalizeSpec, SpecError } from './spec.ts'
 
 /**
  * Nothing ever waits for a person: what may run does, and what would still ask is declined. A run that was cut off
@@ -62,7 +62,7 @@ export async function runHeadlessSwarm(
   try {
     await applySecrets(app, spec, run.secretValues ?? {})
     await launch(app, run)
-    run.ladder = await modelLadder(app)
+    run.ladder = await modelLadder(app, modelOf(app, spec))
     await retryUnfinished(app, run)
     if (!run.assignments.some(isDone)) tellReason(run)
     if (spec.reconcile && run.assignments.some(isDone)) await merge(app, run)
@@ -78,6 +78,8 @@ export async function runHeadlessSwarm(
   if (!spec.keep_agents) await removeAgents(app, run)
   return summary
 }
+
+const modelOf = ({ store }: App, { model }: HeadlessSpec) => toModelRef(model, store.settings.agentModel)
 
 const lastTries = ({ assignments }: Run) => assignments.map((tries) => tries.at(-1)!.id)
 
@@ -159,7 +161,7 @@ async function merge(app: App, run: Run): Promise<void> {
         agentIds,
         instructions: spec.reconcile_instructions || spec.goal,
         createdBy: 'headless',
-        model: rung ? ref : toModelRef(spec.model, app.store.settings.agentModel),
+        model: rung ? ref : modelOf(app, spec),
         agentExtra: UNATTENDED,
         signal,
         progress,

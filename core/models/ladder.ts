@@ -6,11 +6,11 @@
  */
 import type { App } from '../../common/app.ts'
 import { DEFAULT_MODEL, DEFAULT_MODEL_LABEL } from '../../common/models/default-model.ts'
-import { type ModelMessage, modelKey } from '../../common/models/models.ts'
+import { type ModelMessage, type ModelRef, modelKey } from '../../common/models/models.ts'
 import type { CompleteOptions } from './complete.ts'
 import { shortenedFor } from './fit-request.ts'
 import { ModelError } from './model-error.ts'
-import { fallbacks, type LadderRung } from './stand-in.ts'
+import { fallbacks, type LadderRung, localRungOf } from './stand-in.ts'
 import { longerStump, wholeReply } from './whole-reply.ts'
 
 export type { LadderRung }
@@ -18,9 +18,10 @@ export type { LadderRung }
 /** The first try and three more go to the same model, so a rung is known by its position alone. */
 const FIRST_RUNGS = 4
 
-/** A new list of four to seven rungs. Never fails. */
-export async function modelLadder(app: App): Promise<LadderRung[]> {
-  const { rungs, standIn } = await fallbacks(app.models)
+/** A new list of four to seven rungs. Never fails. What a local model has begun, no other model goes on with. */
+export async function modelLadder(app: App, begun?: ModelRef): Promise<LadderRung[]> {
+  const { rungs, standIn } =
+    begun?.provider === 'local' ? { rungs: [], standIn: localRungOf(begun) } : await fallbacks(app.models)
   const first = standIn ?? { ref: DEFAULT_MODEL, label: DEFAULT_MODEL_LABEL }
   return [...Array.from({ length: FIRST_RUNGS }, () => structuredClone(first)), ...rungs]
 }

@@ -50,8 +50,9 @@ export async function polishText(
 
 /** The ladder is built only when the agent model has failed. */
 async function* candidates(app: App): AsyncGenerator<ModelRef> {
-  yield app.models.resolve(app.store.settings.agentModel)
-  for (const { ref } of await modelLadder(app)) yield ref
+  const { agentModel } = app.store.settings
+  yield app.models.resolve(agentModel)
+  for (const { ref } of await modelLadder(app, agentModel)) yield ref
 }
 
 interface Request {

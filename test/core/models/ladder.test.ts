@@ -8,6 +8,7 @@ import { Models } from '../../../core/models/models.ts'
 import { jsonOf } from '../../../core/models/read-reply.ts'
 import { describeModel } from '../../fakes/model-server.ts'
 import { start } from '../../start.ts'
+import { isMerge, numbered, ownDownloads, startSwarm, swarmNote, taskOf } from '../agents/crew.ts'
 import { modelApp } from './model-app.ts'
 
 const NEMOTRON = 'nemotron-3-ultra-550b-a55b:free'
@@ -105,6 +106,29 @@ test('chats keep a model without tools; agents get one of this PC with tools, wh
   store.saveSettings({ chatModel: { ...DEFAULT_MODEL } })
   expect(await answers('old', 'other')).toBe('old')
   expect(await answers('eye', 'tiny')).toBe('tiny')
+})
+
+test('what a local model has begun, no hosted one goes on with', async () => {
+  await ownDownloads()
+  const own = { ...LOCAL, server: 'fake' }
+  const server = { kind: 'ollama', models: { tiny: {} } } as const
+  await using bench = await start({ settings: { agentModel: own }, server })
+  const { model } = bench
+  model.title = ''
+  const { id: chatId } = await bench.post('/api/chats', { model: own })
+  await bench.ask(chatId, 'Dear diary')
+  model.answer = { status: 400 }
+  await expect(bench.post('/api/writing/rewrite', { text: 'Dear diary' })).rejects.toThrow('400')
+
+  let merges = 0
+  model.answer = (call) => {
+    if (isMerge(call)) return merges++ ? 'Merged.' : { status: 400 }
+    return taskOf(call) === 'Task 2' ? { status: 400 } : 'A report'
+  }
+  const swarm = `/api/swarms/${await startSwarm(bench, numbered(2), { chatId })}`
+  expect(await swarmNote(bench)).toContain('Merged.')
+  expect(await bench.get(`${swarm}/summary`)).toMatchObject({ nextModel: 'local tiny' })
+  expect(new Set(model.requests.flatMap(({ body }) => body?.model ?? []))).toEqual(new Set(['tiny']))
 })
 
 test('it goes on standing in when another model is downloaded, and over a restart', async () => {
