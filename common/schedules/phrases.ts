@@ -25,17 +25,17 @@ const WEEKEND = [0, 6]
 /** "The monthly report" only says what it is about, unless nothing else names a time. */
 const OF_A_THING = '\\b(?:the|my|our) '
 const FORTNIGHTLY = /\b(?:bi-?weekly|(?:every )?fortnight(?:ly)?)\b/
-const DAY_OR_TIME = `(?:at \\d|(?:on |the )?(?:${DAY}\\b|every\\b|\\d{1,2}(?:st|nd|rd|th| ?[ap]m)?\\b(?! [\\w-]+s\\b)))`
-/** Behind a time or a day: "8am, 8pm", "8, 12 and 18", "tomorrow and on Friday" */
+const DAY_OR_TIME = `(?:at \\d|(?:on |the |every )?(?:${DAY}\\b|\\d{1,2}(?:st|nd|rd|th| ?[ap]m)?\\b(?! [\\w-]+s\\b)))`
+/** Behind a time or a day: "8am, 8pm", "8, 12 and 18", "at 9, thursday at 10", "tomorrow and on Friday" */
 const HAS_ANOTHER = new RegExp(
-  `^(?:[ ,/&]*\\d{1,2}(?:[:.]\\d\\d| ?[ap]m\\b)|, ${DAY}\\b|(?:, ?\\d{1,2})* (?:and|&) ${DAY_OR_TIME})`,
+  `^(?:[ ,/&]*\\d{1,2}(?::\\d\\d| ?[ap]m\\b)|, ${DAY} at \\d|(?:, ?\\d{1,2})* (?:and|&) ${DAY_OR_TIME})`,
 )
 /** "Every day until Easter", "every Thursday from 7 January", "every hour between 9 and 17", "every day for a week" */
 const HAS_LIMIT = new RegExp(
   `^s?,? (?:until|till?|between \\d|(?:from|starting) (?:next|${DAY_OR_TIME})|for (?:the next )?(?:\\d+|an?) (?:day|week|month))`,
 )
 /** "Every day except Sunday" */
-const HAS_EXCEPTION = new RegExp(`\\b(?:except|but not)(?: for| on)?(?: the)? (?:${DAY}|weekend)`)
+const HAS_EXCEPTION = new RegExp(`\\b(?:except|but not)(?: for| on)? (?:${DAYS}|weekend)`)
 const COUNT_IN_WORDS = new RegExp(`\\bevery (${NUMBERS.join('|')})\\b`)
 
 interface Reading {
