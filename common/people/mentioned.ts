@@ -15,6 +15,7 @@
 import { messageText } from '../chats/message-text.ts'
 import type { ChatMessage } from '../chats/messages.ts'
 import { subjectWords } from '../everyday-words.ts'
+import { stemOf } from '../stems.ts'
 import { callNames, firstName, isPolitelyNamed, relationshipOf, surnameOf } from './called-names.ts'
 import { meansBearer } from './name-words.ts'
 import { asWritten, findName, isMistyped, plainName, type Written } from './names.ts'
@@ -29,8 +30,8 @@ export const QUESTION_ENDS = ' … '
 /** So many people with one job are a group. */
 const MANY = 4
 const HAS_DIGIT = /\p{N}/u
-/** "My players", "our best players" */
-const OURS = new RegExp(`(?<!\\p{L})${OUR}(?: [\\p{L}-]+){1,2}`, 'gu')
+/** "My players", but not "my CD player" */
+const OURS = new RegExp(`(?<!\\p{L})${OUR} [\\p{L}-]+`, 'gu')
 
 /** "And a dessert for him?" is about whom the questions before named. */
 export const lastQuestions = (messages: ChatMessage[]): string =>
@@ -65,10 +66,7 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
 /** Each of a whole team whom "my players" means. */
 export function ownTeam(people: PersonProfile[], text: string): PersonProfile[] {
   const ours = subjectWords((asWritten(text).words.match(OURS) ?? []).join(' '))
-  return people.filter(({ relationship }) => {
-    const kind = relationOf(relationship)
-    return !kind.includes(' ') && !ours.isDisjointFrom(subjectWords(kind))
-  })
+  return people.filter(({ relationship }) => ours.has(stemOf(relationOf(relationship))))
 }
 
 /** Those who are called by a name, then those who are called "my brother". */

@@ -191,7 +191,7 @@ test('a job that many have means no one of them, and a firm each, as does "my pl
   for (const text of ['Write to everybody at Acme', 'Is the U9 complete?'])
     expect(mentionedPeople(known, text)).toEqual(team)
   expect(ownTeam(known, 'Mail all my players')).toEqual(team)
-  expect(ownTeam(known, 'Where is my chess board?')).toEqual([])
+  expect(ownTeam(known, 'Is my CD player broken?')).toEqual([])
 })
 
 test('a first name calls up everybody who bears it, a whole name only that one', () => {
