@@ -42,8 +42,8 @@ const linesOf = (text: string): string[] => partsOf(text, /[^\S\t]*\n[^\S\t]*/)
 export function asTableRows(text: string, lines: string[], beside: number): string {
   const rows = linesOf(text)
   if (!rows.every(isRow)) return text
-  const rule = lines.slice(0, beside + 2).findLast((line) => isTableRule(line)) ?? ''
-  const width = Math.max(...[rule, lines[beside]].map((row) => tableCells(row).length))
+  const names = lines.findLastIndex((line, i) => i <= beside && isTableStart([line, lines[i + 1]]))
+  const width = Math.max(...lines.slice(Math.max(names, 0), beside + 1).map((row) => tableCells(row).length))
   const wide = rows.find((row) => cellsOf(row).findLastIndex(Boolean) >= width)
   if (wide) refuse(`that table has ${width} columns, and "${wide}" more cells.`)
   return rows.map((row) => tableRow(cellsOf(row).slice(0, width))).join('\n')
@@ -53,9 +53,14 @@ export function asTableRows(text: string, lines: string[], beside: number): stri
 export function wordsWithin(text: string, start: number, old: string, words: string): string {
   const [line] = text.slice(text.lastIndexOf('\n', start - 1) + 1).split('\n', 1)
   if (!isTableRow(line)) return words
-  if (!old.includes('|')) return words.replaceAll('\n', '<br>')
+  if (!(old + words).includes('|')) return words.replaceAll('\n', '<br>')
   const rows = linesOf(words)
-  if (!old.startsWith('|')) return rows.map((row) => cellsOf(row).join(' | ')).join(' |\n| ')
+  if (!old.startsWith('|')) {
+    const cells = rows.map((row) => (isRow(row) ? tableRow(cellsOf(row)).slice(2, -2) : row))
+    // The bars around a line's end are given or not.
+    const own = cells.join('\n').replace(/ ?\|?\n\|? ?/g, ' |\n| ')
+    return old.endsWith('|') && !own.endsWith('|') ? `${own} |` : own
+  }
   if (!rows.every(isRow)) return words
   const [first, ...others] = rows.map((row) => (isTableRow(row) ? row : tableRow(cellsOf(row))))
   const [names, rule] = old.split('\n')
@@ -231,7 +236,7 @@ function lastEntry<R extends Row>(rows: R[], width?: number): R | undefined {
 
 /** Whether a table has a total below an entry with a number: in a text nothing adds it up. */
 export function hasTotalBelow(texts: string[], entry: number): boolean {
-  if (!isRow(texts[entry])) return false
+  if (!isRow(texts[entry].split('\n', 1)[0])) return false
   const end = texts.findIndex((text, index) => index > entry && !isRow(text))
   const rows = texts.slice(entry, end < 0 ? undefined : end).filter((row) => /\d/.test(row))
   return (

@@ -468,6 +468,8 @@ test.each([
 test.each([
   [{ find: 'Ali\tTent', text: 'Ali\tTent\nMia\tSoup' }, '| Ali | Tent |\n| Mia | Soup |'],
   [{ find: '| Ali | Tent |', text: 'Ali\tTent\nMia\tSoup' }, '| Ali | Tent |\n| Mia | Soup |'],
+  [{ find: 'Ali | Tent', text: 'Ali | Tent |\n| Mia | Soup' }, '| Ali | Tent |\n| Mia | Soup |'],
+  [{ find: 'Tent |', text: 'Tent |\n| Mia | Soup |' }, '| Ali | Tent |\n| Mia | Soup |'],
   [{ find: 'Tent', text: 'Tent\nMap' }, '| Ali | Tent<br>Map |'],
   [{ find: 'Tent', text: 'Tent\nMap', all: true }, '| Ali | Tent<br>Map |'],
 ])('one row of a table becomes two, and a cell has two lines: %j', (edit, row) => {
@@ -487,6 +489,8 @@ test('a table that is written anew with tabs stays one, and what would break it 
   const add = { op: 'add_paragraph', after: 'Ali' }
   expect(() => edited(TRIP, { ...add, text: 'Mia\tSoup\tTea' })).toThrow('that table has 2 columns')
   expect(() => edited(TRIP, { ...add, text: 'He is late.' })).toThrow('"| Bo | Rope |" would no longer stand')
+  const wider = TRIP.with(0, '| Who | What | Paid |')
+  expect(edited(wider, { ...add, text: 'Mia\tSoup\tyes' })).toContain('| Mia | Soup | yes |')
 })
 
 test('a row above the first of a table belongs to it', () => {
