@@ -26,9 +26,9 @@ export function rowAround(
     if (row.start < cell.start && row.end > cell.start) return rowAround(xml, cell, row) ?? row
 }
 
-/** Marks that a document has but once, as those of a tracked change. */
+/** Marks that a document has but once, as those of a tracked change. A link would lead to where that of another row does. */
 export const UNIQUE =
-  /\sw14:(?:paraId|textId)="[^"]*"|<w:(?:bookmark(?:Start|End)|tblHeader|ins|del)\b[^>]*\/>/g
+  /\sw14:(?:paraId|textId)="[^"]*"|<w:(?:bookmark(?:Start|End)|tblHeader|ins|del)\b[^>]*\/>|<\/?w:hyperlink\b[^>]*>/g
 
 /** The XML of a table with one more row beside that one. */
 export function withNewRow(
