@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
+import type { PluggableList } from 'unified'
 import { ChecklistBlock } from './ChecklistBlock.tsx'
 import { caret } from './caret.ts'
 import { citationMarks } from './citation-marks.ts'
@@ -37,11 +38,13 @@ export interface MarkdownBodyProps {
   footnotes?: readonly string[]
   /** What draws some elements in place of the usual. */
   ownViews?: Components
+  /** What else happens to the text once it is parsed. */
+  ownSyntax?: PluggableList
 }
 
 /** One Markdown text, drawn again only when it changes itself. Raw HTML in it stays text. */
 export const MarkdownBody = memo(function MarkdownBody(props: MarkdownBodyProps) {
-  const { text, isOpen, highlights, footnotes, ownViews } = props
+  const { text, isOpen, highlights, footnotes, ownViews, ownSyntax = [] } = props
   const formulas = useExtra(FORMULAS, text)
   const colours = useExtra(COLOURS, text)
   const marked: Plugins = highlights ? [[marks, highlights]] : []
@@ -52,7 +55,7 @@ export const MarkdownBody = memo(function MarkdownBody(props: MarkdownBodyProps)
   return (
     <Markdown
       components={{ ...views, ...ownViews }}
-      remarkPlugins={noted.length ? [...syntax, notesAsText] : syntax}
+      remarkPlugins={noted.length ? [...syntax, notesAsText] : [...syntax, ...ownSyntax]}
       rehypePlugins={[...plugins, ...formulas]}
     >
       {text}

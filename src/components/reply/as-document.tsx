@@ -24,7 +24,7 @@ const views: Components = {
   // The mail would fetch a picture at once, and with its address might tell a stranger what the answer holds.
   img: ({ src, alt }) => (!src || isOwnAddress(src) ? alt : <a href={src}>{alt || src}</a>),
   ul: ({ children }) => <ul>{children}</ul>,
-  li: ({ value, children }) => <li value={value}>{children}</li>,
+  li: ({ children }) => <li>{children}</li>,
   table: ({ children }) => <table cellPadding={CELL_PADDING}>{children}</table>,
   input: ({ checked }) => (checked ? '☑' : '☐'),
   // Writer shows the words in a <del> as if they still held.

@@ -3,7 +3,6 @@ import remarkParse from 'remark-parse'
 import { type PluggableList, type Processor, unified } from 'unified'
 import { formulas } from './formulas.ts'
 import { lineEnds } from './line-ends.ts'
-import { listNumbers } from './list-numbers.ts'
 
 function disable(processor: Processor, constructs: string[]): void {
   const data = processor.data()
@@ -34,7 +33,6 @@ export const syntax: PluggableList = [
   formulas,
   fewLevels,
   lineEnds,
-  listNumbers,
 ]
 
 /** Parses for who asks what a text is made of, without drawing it. */

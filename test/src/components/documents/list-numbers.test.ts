@@ -1,6 +1,10 @@
 import type { List, Root } from 'mdast'
+import remarkParse from 'remark-parse'
+import { unified } from 'unified'
 import { expect, test } from 'vitest'
-import { markdown } from '../../../../src/components/reply/syntax.ts'
+import { listNumbers } from '../../../../src/components/documents/list-numbers.ts'
+
+const markdown = unified().use(remarkParse).use(listNumbers)
 
 /** The numbers that a browser draws. */
 function numbersOf(text: string): number[] {

@@ -1,6 +1,6 @@
 /**
- * Markdown counts a list on from its first number, and would make the 4th of July of the 3rd where another day stands above
- * it. A number that does not follow the last one stays as it was written.
+ * Markdown counts a list on from its first number. In a document each stays as it was written, so that the fourth clause of a
+ * contract is the fourth here, too, when the third one is gone.
  */
 import type { Nodes, Root } from 'mdast'
 import type {} from 'mdast-util-to-hast' // declares what a node is drawn as
