@@ -45,8 +45,7 @@ interface Waiting extends Place {
 export class RateLimit {
   /** How long the router counts before it begins anew. */
   span = MINUTE
-  /** How many it takes until then, where that is known: by itself, and as its last refusal has said. */
-  #usual: number | undefined
+  /** How many it takes until then, where that is known: the usual number, until a refusal names another. */
   #limit: number | undefined
   /** When its minutes begin within ours. */
   #shift = 0
@@ -61,7 +60,7 @@ export class RateLimit {
 
   constructor(othersAreHere: (owner: Place['owner']) => boolean, usual?: number) {
     this.#othersAreHere = othersAreHere
-    this.#usual = this.#limit = usual
+    this.#limit = usual
   }
 
   /** Resolves when a request may be sent. */
@@ -133,7 +132,6 @@ export class RateLimit {
     if (minute === this.#minute) return
     const isNext = minute === this.#minute + 1
     this.#isScarce = isNext && (this.#isFull || (this.#isScarce && this.#line.length > 0))
-    if (!this.#isScarce) this.#limit = this.#usual
     this.#minute = minute
     this.#taken = 0
     this.#isFull = false
