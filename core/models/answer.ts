@@ -33,8 +33,9 @@ export async function readAnswer(
     for await (const events of stream) {
       for (const event of events) {
         if (signal?.aborted) throw new Error('aborted')
-        callbacks.onPiece?.()
         answer.take(event)
+        // A failure is no piece of an answer.
+        callbacks.onPiece?.()
       }
       if (answer.closed) break
     }
