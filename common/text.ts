@@ -57,6 +57,12 @@ export const cutLine = (value: unknown, length: number): string => cutEnd(oneLin
 export const excerpt = (text: string, start: number, end: number): string =>
   `${start > 0 ? '…' : ''}${text.slice(Math.max(0, start), end)}${end < text.length ? '…' : ''}`
 
+/** 'Changed "Gym": Go swimming', with those of its texts that were not there before. */
+export function toldChange(what: string, now: unknown[], before: unknown[] = []): string {
+  const news = now.filter((text) => text && !before.includes(text))
+  return news.length ? `${what}: ${news.join('; ')}` : what
+}
+
 /** A text to compare by: equal for two that differ only in case and spacing. */
 export const comparable = (text: string): string => oneLine(text).toLowerCase()
 

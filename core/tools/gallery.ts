@@ -2,10 +2,9 @@ import { GALLERY_KINDS, type GalleryItem, type GalleryUse } from '../../common/g
 import { memberIn, type Owned } from '../../common/owners.ts'
 import { plainRows } from '../../common/plain-rows.ts'
 import { numberedSteps } from '../../common/playbooks/playbook.ts'
-import { lines } from '../../common/text.ts'
+import { lines, toldChange } from '../../common/text.ts'
 import type { Caller, ToolArgs, ToolContext } from '../../common/tools.ts'
 import { fields, NEEDS_ID, ofGroup, oneOf, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
-import { toldChange } from './told-change.ts'
 
 export const galleryTools = ofGroup('memory', [
   {

@@ -3,7 +3,7 @@ import { beginningsOfWords } from '../../common/everyday-words.ts'
 import { isAlike } from '../../common/people/called-names.ts'
 import { type PersonProfile, standingOf, whoIs } from '../../common/people/person.ts'
 import { checked, is } from '../../common/shape.ts'
-import { asText, lines, oneLine, upperFirst } from '../../common/text.ts'
+import { asText, lines, oneLine, toldChange, upperFirst } from '../../common/text.ts'
 import type { Caller, ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { shownPerson } from '../people/find.ts'
 import { cleanFact, PERSON_FIELDS, type PersonInput } from '../people/input.ts'
@@ -13,7 +13,6 @@ import { datedFacts } from '../people/prompt.ts'
 import { changesIn, fields, ofGroup, textParameters } from './arguments.ts'
 import { findByWords } from './find-by-words.ts'
 import { IS_USER, saveDraft, willStandOnProfiles, withDraft } from './memory-drafts.ts'
-import { toldChange } from './told-change.ts'
 
 const PERSON = is.record(PERSON_FIELDS)
 const DETAILS = ['role', 'phone', 'email', 'website', 'notes']
