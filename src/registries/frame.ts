@@ -8,7 +8,7 @@ import { Person } from '../components/frame/bar/Person.tsx'
 import { LanguageTag, SettingsButton } from '../components/frame/bar/Settings.tsx'
 import { PaletteButton } from '../components/frame/bar/Tools.tsx'
 import { chatCommands } from '../components/frame/palette/chat-commands.ts'
-import { chatItems, modelItems, settingsItems } from '../components/frame/palette/items.ts'
+import { chatItems, modelItems, settingsItems, undoItems } from '../components/frame/palette/items.ts'
 import { windowCommands } from '../components/frame/palette/window-commands.ts'
 import { runBinding, runHelpKey } from '../components/frame/shortcuts/keys.ts'
 import { SkipLinks } from '../components/frame/shortcuts/SkipLinks.tsx'
@@ -40,6 +40,7 @@ overlays.add(200, ApprovalCards)
 overlays.add(300, ToastHost)
 
 Object.assign(commands, chatCommands, windowCommands)
+paletteLists.add(50, undoItems)
 paletteLists.add(100, settingsItems)
 paletteLists.add(200, modelItems)
 paletteLists.add(300, chatItems)

@@ -71,8 +71,7 @@ export const bookmarks: Slice<BookmarksSlice> = (set, get) => {
     updateBookmark: (chatId, msgId, fields) => save(chatId, msgId, { saved: true, ...fields }),
     async removeBookmark(chatId, msgId) {
       await save(chatId, msgId, { saved: false })
-      const bringBack = () => save(chatId, msgId, { saved: true })
-      get().toast('Bookmark removed', 'info', { action: { label: 'Undo', run: bringBack } })
+      get().offerUndo('Bookmark removed', () => save(chatId, msgId, { saved: true }))
       return null
     },
 

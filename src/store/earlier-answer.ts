@@ -18,7 +18,7 @@ export function offerEarlierAnswer(chatId: string, get: GetState, time?: number)
     await post(`/api/chats/${chatId}/restore-earlier`)
     giveBackWords(chatId, get)
   }
-  get().toast('What was there before has been replaced.', 'info', { action: { label: 'Undo', run }, time })
+  get().offerUndo('What was there before has been replaced.', run, { time })
 }
 
 /** Whether half an answer took the place of another while nobody saw it, as when the program was killed. */

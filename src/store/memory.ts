@@ -49,9 +49,8 @@ export const memory: Slice<MemorySlice> = (set, get) => {
     addMemory: (memory) => change('/api/memory', { ...memory, status: 'active' }),
     async changeMemory(id, fields) {
       await change(`/api/memory/${id}`, fields)
-      if (fields.action !== 'delete') return
-      const bringBack = () => change(`/api/memory/${id}/bring-back`)
-      get().toast('Memory deleted', 'info', { action: { label: 'Undo', run: bringBack } })
+      if (fields.action === 'delete')
+        get().offerUndo('Memory deleted', () => change(`/api/memory/${id}/bring-back`))
     },
   }
 }

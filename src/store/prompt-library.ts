@@ -54,8 +54,9 @@ export const promptLibrary: Slice<PromptLibrarySlice> = (set, get) => ({
 
   async deleteTemplate(id) {
     await api(`${PATH}/${id}`, { method: 'DELETE' })
-    const bringBack = () => post(`${PATH}/${id}/bring-back`).then(get().refreshPromptLibrary)
-    get().toast('Template deleted', 'info', { action: { label: 'Undo', run: bringBack } })
+    get().offerUndo('Template deleted', () =>
+      post(`${PATH}/${id}/bring-back`).then(get().refreshPromptLibrary),
+    )
     await get().refreshPromptLibrary()
   },
 

@@ -81,8 +81,7 @@ export const schedules: Slice<SchedulesSlice> = (set, get) => {
     runSchedule: (id) => change(`/api/schedules/${id}/run`),
     async deleteSchedule(id) {
       await change(`/api/schedules/${id}/remove`)
-      const bringBack = () => change(`/api/schedules/${id}/bring-back`)
-      get().toast('Schedule deleted', 'info', { action: { label: 'Undo', run: bringBack } })
+      get().offerUndo('Schedule deleted', () => change(`/api/schedules/${id}/bring-back`))
     },
     importCalendar: (ics) => change('/api/calendar/import', { ics, timezone: defaultTimezone() }),
     undoImport: ({ schedules }) =>

@@ -76,7 +76,11 @@ interface ScreenSlice {
   shortcutsOpen: boolean
   /** A message to scroll to and tint, at the words that were searched for; whoever has shown it clears it. */
   highlight: { chatId: string; messageId: string; words?: string; at: number } | null
+  /** The newest "Undo" of a toast, which may be gone from the screen. */
+  offer: { text: string; at: number; run(): Promise<unknown> } | null
   setUi(patch: Partial<Ui>): void
+  /** Tells what has gone, with "Undo". `run` fails, or gives false, where nothing came back. */
+  offerUndo(text: string, run: () => unknown, options?: { kind?: ToastKind; time?: number }): void
   toast(text: string, kind?: ToastKind, options?: ToastOptions): void
   setPaletteOpen(open: boolean): void
   togglePalette(): void
@@ -118,6 +122,7 @@ export const screen: Slice<ScreenSlice> = (set, get) => {
     paletteOpen: false,
     shortcutsOpen: false,
     highlight: null,
+    offer: null,
 
     setUi: (patch) =>
       set(({ ui }) => ({ ui: { ...ui, ...patch, panelCalls: ui.panelCalls + (patch.right ? 1 : 0) } })),
@@ -138,6 +143,15 @@ export const screen: Slice<ScreenSlice> = (set, get) => {
         else if (shown) setUi({ toast: null })
       }
       setTimeout(end, time ?? TOAST_TIME)
+    },
+
+    offerUndo(text, bringBack, { kind, time } = {}) {
+      const run = async () => {
+        set({ offer: null })
+        if ((await bringBack()) !== false) get().toast(`Undone: ${text}`, 'ok')
+      }
+      set({ offer: { text, at: Date.now(), run } })
+      get().toast(text, kind, { action: { label: 'Undo', run }, time })
     },
 
     // The list that was opened over the palette goes with it.

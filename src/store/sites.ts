@@ -79,11 +79,10 @@ export const sites: Slice<SitesSlice> = (set, get) => {
       await api(`/api/sites/${id}`, { method: 'DELETE' })
       set({ selectedSiteId: null })
       await get().refreshSites()
-      const bringBack = async () => {
+      get().offerUndo('Site deleted', async () => {
         await change(`/${id}/bring-back`, {})
         set({ selectedSiteId: id })
-      }
-      get().toast('Site deleted', 'info', { action: { label: 'Undo', run: bringBack } })
+      })
     },
   }
 }

@@ -41,8 +41,7 @@ export const starters: Slice<StartersSlice> = (set, get) => {
     async deleteStarter(id) {
       await post(`/api/starters/${id}/remove`)
       set(({ starters }) => ({ starters: starters.filter((starter) => starter.id !== id) }))
-      const bringBack = () => change(`/${id}/bring-back`, {})
-      get().toast('Template deleted', 'info', { action: { label: 'Undo', run: bringBack } })
+      get().offerUndo('Template deleted', () => change(`/${id}/bring-back`, {}))
     },
   }
 }

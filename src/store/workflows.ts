@@ -35,7 +35,6 @@ interface WorkflowsSlice {
   saveWorkflow(draft: WorkflowDraft): Promise<string[]>
   /** The toast that tells of the deletion offers to take it back. */
   deleteWorkflow(id: string): Promise<void>
-  restoreWorkflow(id: string): Promise<void>
   /** Runs the saved version; the result goes into the open chat. */
   runWorkflow(id: string): Promise<void>
   retryWorkflowNode(runId: string, nodeId: string): Promise<void>
@@ -102,14 +101,11 @@ export const workflows: Slice<WorkflowsSlice> = (set, get) => ({
     // The editor closes before the list forgets the workflow, so that unsaved changes come back with it.
     get().openWorkflow(null)
     await get().refreshWorkflows()
-    get().toast('Workflow deleted', 'info', {
-      action: { label: 'Undo', run: () => get().restoreWorkflow(id) },
+    get().offerUndo('Workflow deleted', async () => {
+      const workflow = await post<Workflow>(`/api/workflows/${id}/restore`)
+      await get().refreshWorkflows()
+      get().openWorkflow(workflow)
     })
-  },
-  async restoreWorkflow(id) {
-    const workflow = await post<Workflow>(`/api/workflows/${id}/restore`)
-    await get().refreshWorkflows()
-    get().openWorkflow(workflow)
   },
   async runWorkflow(id) {
     await post(`/api/workflows/${id}/run`, { chatId: get().chatId })

@@ -29,7 +29,7 @@ function boardAsMessage(cards: ChatCanvasCard[]): string {
 
 /** What the person can do on a chat's board. Each tells its outcome in a toast, and gives whether it succeeded. */
 export function boardActions(chatId: string) {
-  const { toast, loadCanvas, sendToChat } = useAppStore.getState()
+  const { toast, offerUndo, loadCanvas, sendToChat } = useAppStore.getState()
   const cards = () => useAppStore.getState().canvasBoards[chatId]?.cards ?? []
   // Members of an organisation get no events of boards.
   const refresh = refresher(() => loadCanvas(chatId))
@@ -73,8 +73,7 @@ export function boardActions(chatId: string) {
     },
     async remove(id: string): Promise<boolean> {
       if (!(await change('DELETE', `/cards/${id}`))) return false
-      const bringBack = () => change('POST', `/cards/${id}/bring-back`)
-      toast('Card deleted', 'info', { action: { label: 'Undo', run: bringBack } })
+      offerUndo('Card deleted', () => change('POST', `/cards/${id}/bring-back`))
       return true
     },
     setContext: (enabled: boolean) =>

@@ -75,13 +75,11 @@ export function deleteDeck(id: string) {
     await api(`/api/decks/${id}`, { method: 'DELETE' })
     set({ decks: others(id), error: '' })
     setWorkingCopy(id, null)
-    const bringBack = () =>
-      attempt(async () => {
-        set({ decks: [await post<Deck>(`/api/decks/${id}/bring-back`), ...others(id)] })
-        setWorkingCopy(id, unsaved)
-        selectDeck(id)
-      })
-    useAppStore.getState().toast('Deck deleted', 'info', { action: { label: 'Undo', run: bringBack } })
+    useAppStore.getState().offerUndo('Deck deleted', async () => {
+      set({ decks: [await post<Deck>(`/api/decks/${id}/bring-back`), ...others(id)] })
+      setWorkingCopy(id, unsaved)
+      selectDeck(id)
+    })
   })
 }
 

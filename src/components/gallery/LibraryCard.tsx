@@ -4,7 +4,6 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { SharingBadge } from '../widgets/SharingBadge.tsx'
-import { toastFailure } from '../widgets/toast-failure.ts'
 import type { Work } from '../widgets/work.ts'
 import { galleryKindLabels } from './draft.ts'
 import { exportItem } from './files.ts'
@@ -19,7 +18,8 @@ interface LibraryCardProps {
 
 export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
   const { id, kind, title, description, tags, owner, uses, version, visibility } = item
-  const { publishGalleryItem, deleteGalleryItem, changeGallery, playbooks, toast } = useAppStore.getState()
+  const { publishGalleryItem, deleteGalleryItem, changeGallery, playbooks, offerUndo } =
+    useAppStore.getState()
   const isMine = useIsMine()(item)
   const isPublished = visibility === 'org'
 
@@ -28,8 +28,7 @@ export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
     const isCopy =
       !id.startsWith(PLAYBOOK_VIEW) && playbooks.some((playbook) => playbook.id === item.sourcePlaybookId)
     const said = isCopy ? 'Copy deleted. The playbook itself stays' : 'Deleted from the Gallery'
-    const bringBack = () => toastFailure(changeGallery('POST', `/${id}/restore`))
-    toast(said, 'ok', { action: { label: 'Undo', run: bringBack } })
+    offerUndo(said, () => changeGallery('POST', `/${id}/restore`), { kind: 'ok' })
   }
 
   const action = (verb: string, variant: ButtonVariant, act: () => Promise<unknown>) => (

@@ -50,8 +50,7 @@ export function useResearchActions(reloadReport: () => Promise<unknown>) {
       run(`rm-${id}`, async () => {
         await api(`/api/research/${id}`, { method: 'DELETE' })
         useAppStore.setState(({ research: { [id]: _, ...others } }) => ({ research: others }))
-        const bringBack = () => post(`/api/research/${id}/bring-back`)
-        useAppStore.getState().toast('Report removed', 'info', { action: { label: 'Undo', run: bringBack } })
+        useAppStore.getState().offerUndo('Report removed', () => post(`/api/research/${id}/bring-back`))
       }),
   }
 }

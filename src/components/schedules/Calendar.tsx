@@ -164,15 +164,14 @@ function decoded(bytes: ArrayBuffer): string {
 }
 
 async function importFile(file: File): Promise<void> {
-  const { importCalendar, undoImport, toast } = useAppStore.getState()
+  const { importCalendar, undoImport, offerUndo, toast } = useAppStore.getState()
   const text = decoded(await file.arrayBuffer())
   if (!/^BEGIN:VCALENDAR/im.test(text))
     throw new Error(`${file.name} is not a calendar file. Choose one that ends in .ics.`)
   const found = await importCalendar(text)
   const isDoubtful = found.onlyOnce.length + found.unknownZone.length > 0
-  const undo = { label: 'Undo', run: () => toastFailure(undoImport(found)) }
-  toast(importNews(found), isDoubtful ? 'info' : 'ok', {
-    ...(found.schedules.length && { action: undo }),
-    ...(isDoubtful && { time: DOUBTS_TIME }),
-  })
+  const kind = isDoubtful ? 'info' : 'ok'
+  const time = isDoubtful ? DOUBTS_TIME : undefined
+  if (found.schedules.length) offerUndo(importNews(found), () => undoImport(found), { kind, time })
+  else toast(importNews(found), kind, { time })
 }

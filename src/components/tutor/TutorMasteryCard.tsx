@@ -56,10 +56,10 @@ export function TutorMasteryCard({ track, isFolded, onFold, onClose }: CardProps
 }
 
 async function end({ id, title }: TutorTrack): Promise<void> {
-  const { setTrackEnded, toast } = useAppStore.getState()
+  const { setTrackEnded, offerUndo } = useAppStore.getState()
   await setTrackEnded(id, true)
-  const undo = { label: 'Undo', run: () => setTrackEnded(id, false) }
-  toast(`Ended "${title}". What you learned is kept.`, 'ok', { action: undo })
+  const run = () => setTrackEnded(id, false)
+  offerUndo(`Ended "${title}". What you learned is kept.`, run, { kind: 'ok' })
 }
 
 function Progress({ track: { title, goal, concepts, lessonPlan, updatedAt } }: { track: TutorTrack }) {

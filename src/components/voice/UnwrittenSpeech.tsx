@@ -33,8 +33,7 @@ export function UnwrittenSpeech({ onText }: { onText(text: string): void }) {
     // Private words must not come back into another chat.
     const lasting = unwritten.filter(({ isPrivate }) => !isPrivate)
     const bringBack = () => app().setUnwritten([...lasting, ...app().unwritten])
-    if (lasting.length)
-      app().toast('Recording discarded', 'info', { action: { label: 'Undo', run: bringBack } })
+    if (lasting.length) app().offerUndo('Recording discarded', bringBack)
   }
 
   return (

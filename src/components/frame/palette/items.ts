@@ -1,6 +1,7 @@
 import type { ChatMeta } from '../../../../common/chats/chats.ts'
 import { plainLine } from '../../../../common/markdown.ts'
 import { bindingFor } from '../../../../common/shortcuts.ts'
+import { post } from '../../../api/client.ts'
 import { commands, type PaletteItem, paletteLists } from '../../../slots/commands.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import { settingsTabs } from '../../../slots/settings.ts'
@@ -12,6 +13,8 @@ import { comboLabel } from '../../widgets/key-combos.ts'
 /** A chat in whose messages the server found the words. */
 export type FoundChat = Pick<ChatMeta, 'id' | 'title'> & { snippet: string; words?: string }
 
+/** The server has what was deleted for another minute. */
+const OFFERED = 60_000
 /** How many chats are listed; the server finds the others. */
 const MAX_CHATS = 80
 
@@ -46,6 +49,17 @@ export function settingsItems(state: AppState): PaletteItem[] {
     })
     const within = sections.filter(({ hostOnly }) => !(hostOnly && isLimitedWebUser(state.web)))
     return [itemOf(label, keywords), ...within.map(({ title, keywords }) => itemOf(title, keywords, title))]
+  })
+}
+
+/** For whoever works by key: what they have just deleted, and the newest change in the open chat. */
+export function undoItems({ offer, undos, chatId, toast }: AppState): PaletteItem[] {
+  const { id, changed } = undos.findLast((undo) => undo.chatId === chatId) ?? {}
+  const run = () => post('/api/tools/undo', { id }).then(() => toast(`Undone: ${changed}`, 'ok'))
+  const isLasting = !!offer && Date.now() - offer.at < OFFERED
+  const offers = [...(isLasting ? [offer] : []), ...(changed ? [{ text: changed, run }] : [])]
+  return offers.map(({ text: hint, run }, at) => {
+    return { id: `undo-${at}`, group: 'Actions', title: 'Undo', hint, keywords: 'take back restore', run }
   })
 }
 

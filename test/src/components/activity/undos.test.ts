@@ -91,6 +91,29 @@ test('eight changes take one line and one sentence', async () => {
   await expect.poll(() => tasks.list()).toEqual([])
 })
 
+test('whoever works by key has the newest thing back from the palette, and hears of it', async () => {
+  await using bench = await start()
+  const { tasks } = bench.app
+  const page = await openWindow(bench)
+  bench.model.reply({ tools: [{ name: 'add_task', args: { text: 'Milk' } }] }, 'It is noted.')
+  await say(page, 'Note milk')
+  await said(page, 'Can be undone: Added "Milk"')
+  bench.model.reply('Which milk?')
+  await press(page, 'Regenerate reply')
+  await see(page, 'has been replaced')
+  const undo = async () => {
+    await press(page, 'Open command palette (Ctrl K)')
+    await page.locator('[role=combobox]').fill('undo')
+    await page.keyboard.press('Enter')
+  }
+  await undo()
+  await see(page, 'It is noted.')
+  await see(page, 'Undone: What was there before')
+  await undo()
+  await see(page, 'Undone: Added "Milk"')
+  expect(tasks.list()).toEqual([])
+})
+
 test('what a quick question has changed can be undone beside its answer', async () => {
   await using bench = await start()
   const { tasks } = bench.app
