@@ -207,7 +207,8 @@ test('a run is undone where its model says so; a step that failed is a remark on
     expect(await outcomeOf(kind, ['pc', 'disk'], 'Saved to the disk.')).toEqual(['done', undefined])
     expect(await outcomeOf(kind, ['pc'], 'Two of three are saved.')).toEqual(['done', isOff])
     expect(await outcomeOf(kind, ['pc'], '**NOT DONE:** Er ist aus.')).toEqual(['Er ist aus.', isOff])
-    expect(await outcomeOf(kind, [], 'Good morning! How can I help you today?')).toEqual(['done', undefined])
+    const news = "Good morning! There is a new AI model today, and don't miss the talk at noon."
+    expect(await outcomeOf(kind, [], news)).toEqual(['done', undefined])
     expect(await outcomeOf(kind, [], "I can't help with that.")).toEqual([
       "I can't help with that.",
       undefined,
