@@ -24,6 +24,12 @@ export function focusPanel(): void {
   const frame = document.querySelector<HTMLElement>('.frame-panel')
   const view = frame?.querySelector<HTMLElement>(':scope > [tabindex]') ?? frame
   view?.focus()
+  if (!frame || view !== frame) return
+  const loading = new MutationObserver(() => {
+    loading.disconnect()
+    if (document.activeElement === frame) focusPanel()
+  })
+  loading.observe(frame, { childList: true })
 }
 
 /** Whether the chat list shows: where there is no room for both, it gives way to an open panel. */

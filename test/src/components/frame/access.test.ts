@@ -123,7 +123,7 @@ test('with the keyboard alone: the focus goes on from what is gone', async () =>
   // What a key opens comes next, not after the whole chat list.
   await page.focus(named('Show schedule'))
   await page.keyboard.press('Enter')
-  await page.waitForSelector(named('New schedule'))
+  await until('Schedule')
   await page.keyboard.press('Tab')
   await until('New schedule')
   // Also when it was open already.
