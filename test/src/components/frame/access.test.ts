@@ -78,9 +78,11 @@ test('with the keyboard alone: the focus goes on from what is gone', async () =>
   while ((await focused(page)) !== 'Delete chat') await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await until('Keep chat')
-  await page.keyboard.down('Shift')
-  await page.keyboard.press('Tab')
-  await page.keyboard.up('Shift')
+  // Tab stays in the question.
+  for (const answer of ['Yes, delete chat', 'Keep chat', 'Yes, delete chat']) {
+    await page.keyboard.press('Tab')
+    await until(answer)
+  }
   await page.keyboard.press('Enter')
   await until('Open chat Bread')
 
