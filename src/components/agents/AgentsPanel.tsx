@@ -35,15 +35,20 @@ export function AgentsPanel() {
   )
 }
 
-/** The button that led to another mode goes with its own: the panel keeps the focus. */
+/** The button that led to another mode goes with its own: the panel keeps the focus until the button is back. */
 function useFocusAcross(mode: string) {
   const panel = useRef<HTMLElement>(null)
   const shown = useRef(mode)
+  const opener = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
-    if (shown.current === mode) return
+    const left = shown.current
     shown.current = mode
-    const focused = document.activeElement
-    if (focused === document.body || !focused?.checkVisibility()) panel.current?.focus()
+    const focused = document.activeElement as HTMLElement
+    const isGone = !focused.checkVisibility()
+    if (left === mode || !(isGone || focused === document.body)) return
+    const isBack = mode === 'list' && opener.current?.checkVisibility()
+    ;(isBack ? opener : panel).current?.focus()
+    if (left === 'list') opener.current = isGone ? focused : null
   }, [mode])
   return panel
 }
