@@ -3,7 +3,7 @@ import { errorText } from '../../common/errors.ts'
 import { memberIn } from '../../common/owners.ts'
 import { asText } from '../../common/text.ts'
 import type { Caller, ToolArgs, ToolDefinition } from '../../common/tools.ts'
-import { listPullRequests, listRepos } from '../code-host/github-rest.ts'
+import { listPullRequests, listRepos, pullRequestPath } from '../code-host/github-rest.ts'
 import { buildReviewPayload, describePayload, postReview } from '../code-host/post-review.ts'
 import { runReviewForPR } from '../code-host/review-runs.ts'
 import { fields, textParameters, wholeArgument } from './arguments.ts'
@@ -106,6 +106,7 @@ export const pullRequestTools: ToolDefinition[] = [
       ...textParameters('review_id', 'summary'),
       event: { type: 'string', enum: REVIEW_EVENTS },
     }),
+    mustBePossible: async (args) => void pullRequestPath(refOf(args)),
     label: (args) => `Post review: ${pullRequestName(refOf(args))}`,
     summary: (args, ctx) =>
       `Post a review on ${repoName(args)} PR #${refOf(args).number} (inline comments + summary). Nothing is posted until you Allow.${ctx ? `\n\n${whatIsPosted(args, ctx)}` : ''}`,

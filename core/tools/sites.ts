@@ -1,6 +1,6 @@
 import { type Site, siteTemplates } from '../../common/sites.ts'
 import { asText } from '../../common/text.ts'
-import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import type { Caller, ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { fields, ofGroup, TEXT_LIST, text, textParameters } from './arguments.ts'
 
 /** The site is saved also after a time-out, so a model that tried again would build a second one. */
@@ -17,21 +17,27 @@ const lineOf = ({ id, name, currentVersion, template, publishedRepo }: Site) =>
 const listOf = (sites: Site[]) => sites.map(lineOf).join('\n') || 'No sites yet. Use build_site to make one.'
 
 /** Models also give the name of a site, of which there may be two. */
+async function expectSite({ site_id }: ToolArgs, { app, owner }: Caller): Promise<void> {
+  const sites = app.sites.list(owner)
+  if (!sites.some(({ id }) => id === site_id))
+    throw new Error(`Not found. site_id is one of these ids:\n${listOf(sites)}`)
+}
+
 const onSite =
   (run: ToolDefinition['run']): ToolDefinition['run'] =>
   async (args, ctx) => {
-    const sites = ctx.app.sites.list(ctx.owner)
-    if (sites.some(({ id }) => id === args.site_id)) return run(args, ctx)
-    throw new Error(`Not found. site_id is one of these ids:\n${listOf(sites)}`)
+    await expectSite(args, ctx)
+    return run(args, ctx)
   }
 
 /** An id tells the person nothing, so the question names the site. */
-const asking =
-  (question: (site: string, args: ToolArgs) => string): ToolDefinition['summary'] =>
-  (args, ctx) => {
+const asking = (question: (site: string, args: ToolArgs) => string): Partial<ToolDefinition> => ({
+  mustBePossible: expectSite,
+  summary(args, ctx) {
     const site = ctx?.app.sites.get(args.site_id, ctx.owner)
     return question(site ? `the site "${site.name}"` : `site ${asText(args.site_id)}`, args)
-  }
+  },
+})
 
 export const siteTools = ofGroup('pc', [
   {
@@ -68,7 +74,7 @@ export const siteTools = ofGroup('pc', [
     description: 'Change a site with a follow-up instruction. Creates a new version.',
     parameters: ofSite(textParameters('instruction')),
     label: ({ site_id }) => `Update site ${asText(site_id)}`,
-    summary: asking((site, { instruction }) => `Change ${site}: ${asText(instruction)}`),
+    ...asking((site, { instruction }) => `Change ${site}: ${asText(instruction)}`),
     timeoutMs: BUILD_TIMEOUT_MS,
     run: onSite(async ({ site_id, instruction }, { app, owner, signal }) => {
       const { id, name, currentVersion } = await app.sites.update(site_id, { instruction, owner }, signal)
@@ -84,7 +90,7 @@ export const siteTools = ofGroup('pc', [
     description: 'Restore a site to an earlier version.',
     parameters: ofSite({ version: { type: 'integer' } }),
     label: ({ site_id, version }) => `Restore site ${asText(site_id)} v${asText(version)}`,
-    summary: asking((site, { version }) => `Bring back version ${asText(version)} of ${site}`),
+    ...asking((site, { version }) => `Bring back version ${asText(version)} of ${site}`),
     run: onSite(async ({ site_id, version }, { app, owner }) => {
       const { name, currentVersion } = app.sites.restore(site_id, version, owner)
       return `Restored "${name}" to version ${currentVersion}.`
@@ -104,7 +110,7 @@ export const siteTools = ofGroup('pc', [
     description: 'Push a site to GitHub (creates or reuses a repo named after the site).',
     parameters: ofSite(),
     label: ({ site_id }) => `Publish site ${asText(site_id)}`,
-    summary: asking((site) => `Publish ${site} on GitHub. A new repository is public.`),
+    ...asking((site) => `Publish ${site} on GitHub. A new repository is public.`),
     timeoutMs: PUBLISH_TIMEOUT_MS,
     run: onSite(async ({ site_id }, { app, owner }) => {
       const { url } = await app.sites.publish(site_id, owner)
@@ -117,7 +123,7 @@ export const siteTools = ofGroup('pc', [
     description: 'Delete a site and all its versions.',
     parameters: ofSite(),
     label: ({ site_id }) => `Delete site ${asText(site_id)}`,
-    summary: asking((site) => `Delete ${site} with all its versions`),
+    ...asking((site) => `Delete ${site} with all its versions`),
     run: onSite(async ({ site_id }, { app, owner }) => {
       app.sites.remove(site_id, owner)
       return 'Deleted.'

@@ -183,6 +183,8 @@ test('a model lists, reviews and posts; the card says that it would approve', as
   )
   expect(await result('github_pull_requests', SEVEN)).toBe('- #7 Change 7 (draft) (change-7 -> main)')
   expect(await result('github_pull_requests', { owner: '..', repo: 'user' })).toContain('Give owner and repo')
+  // Nobody is asked about "PR #0".
+  expect(await result('post_pr_review', { ...SEVEN, number: undefined })).toContain('a whole number from 1')
 
   lensesFind(bench.model)
   const { text } = await bench.post('/api/tools/run', { name: 'review_pull_request', args: SEVEN })

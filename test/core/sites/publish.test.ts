@@ -32,6 +32,8 @@ test('a site goes into a repository of its own, also after a failure, and never 
     filesWith({ ...page, ...large }).map(Object.values),
   )
   expect((await callTool(bench, 'site_list')).result).toContain(`(local business) -> ${url}`)
+  // Nobody is asked about a site that is not there.
+  expect((await callTool(bench, 'site_publish', { site_id: NAME })).result).toContain(`these ids:\n- ${id}`)
 
   // The repository is gone, and its name given to something else. Two clicks at once make one new one.
   repos.add(`${NAME}-2`)
