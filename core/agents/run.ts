@@ -76,12 +76,10 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
   const { agentMaxSteps, agentReasoningEffort } = app.store.settings
   let stepsLeft = agent.maxSteps ?? agentMaxSteps
   const ask = async () => {
-    const { length } = agent.parts
-    const sink = agentSink(manager, agent)
     const answer = await runLoop({
       ...talk,
       signal,
-      sink,
+      sink: agentSink(manager, agent),
       sources: (agent.sources ??= []),
       maxSteps: stepsLeft,
       reasoningEffort: agent.reasoningEffort,
@@ -90,11 +88,7 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
       takeTurn: () => turnstile.pass(),
     })
     stepsLeft = Math.max(1, stepsLeft - (answer.usage.steps ?? 0))
-    const hide = () => {
-      const last = agent.parts.findLastIndex(({ type }) => type === 'text')
-      if (last >= length) sink.updatePart(last, { type: 'reasoning' })
-    }
-    return { ...answer, hide }
+    return answer
   }
   const answer = await (isAwaited(agent) ? resultOf(agent, { ...talk, signal }, ask) : ask())
   const { shortfall } = answer
