@@ -34,7 +34,7 @@ export const playbookTools = ofGroup('memory', [
     async run(args, ctx) {
       const { app, owner, chatId, strangers } = ctx
       if (app.store.leavesNoTrace(chatId)) throw new Error('Playbooks are not kept in private chats.')
-      if (strangers?.isNew) {
+      if (strangers) {
         const draft = app.playbooks.saveDraft(args, namesOf(strangers), memberIn(app, owner))
         const text = `Saved the playbook "${draft.title}" as a draft. It is used once the user has approved it.`
         return { text, meta: { playbookDraft: draft.id } }
