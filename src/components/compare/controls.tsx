@@ -2,14 +2,13 @@
 import { Scale } from 'lucide-react'
 import { MIN_COMPARED } from '../../../common/compare.ts'
 import { DEFAULT_MODEL, isDefaultModel } from '../../../common/models/default-model.ts'
-import type { ModelRef } from '../../../common/models/models.ts'
+import { type ModelRef, toRef } from '../../../common/models/models.ts'
 import type { WayOfSending, Wording } from '../../slots/composer.ts'
 import { hasRouterKey, lacksDefaultModel } from '../../store/model-reach.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { useComposer } from '../composer/state.ts'
-import { toRef } from '../models/model-groups.ts'
 
 /** One model that cannot answer would have the whole compare refused. */
 function defaultCompareModels(state: AppState): ModelRef[] {

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { modelKey } from '../../../common/models/models.ts'
+import { modelKey, toRef } from '../../../common/models/models.ts'
 import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { post } from '../../api/client.ts'
 import type { ComposerState } from '../../slots/composer-state.ts'
@@ -49,6 +49,7 @@ function tell({ chatId, options }: ComposerState): void {
   // A file may have been taken away since the last key.
   const files = state.composerFiles[chatId ?? NO_CHAT] ?? []
   const attachmentIds = files.filter(isUploaded).map(({ id }) => id)
-  const body = { chatId, model, text, attachmentIds, toolsOn: options.toolsOn, timezone: defaultTimezone() }
+  const about = { toolsOn: options.toolsOn, timezone: defaultTimezone() }
+  const body = { chatId, model: toRef(model), text, attachmentIds, ...about }
   post('/api/chats/read-ahead', body).catch(() => {})
 }

@@ -1,13 +1,13 @@
 import { Check, RefreshCw } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useMemo, useState } from 'react'
-import { type ModelRef, modelKey } from '../../../common/models/models.ts'
+import { type ModelRef, modelKey, toRef } from '../../../common/models/models.ts'
 import { mayPay } from '../../store/model-reach.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { textInput } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { groupModels, isChosen, isDefaultAgent, type ModelRow, modelMarks, toRef } from './model-groups.ts'
+import { groupModels, isChosen, isDefaultAgent, type ModelRow, modelMarks } from './model-groups.ts'
 
 interface ModelListProps {
   value?: ModelRef | null

@@ -68,12 +68,6 @@ export const isChosen = (row: ModelRef, value: ModelRef | null | undefined): boo
   row.id === value.id &&
   (!row.server || !value.server || row.server === value.server)
 
-export const toRef = ({ provider, id, server }: ModelRow): ModelRef => ({
-  provider,
-  id,
-  ...(server && { server }),
-})
-
 export const isDefaultAgent = ({ id }: ModelRow) => id === DEFAULT_AGENT_MODEL
 
 const MILLION = 1_000_000

@@ -64,7 +64,8 @@ function StandIn({ model, of: chosen }: { model: ModelRef; of: ModelRef }) {
   const models = useAppStore((state) => state.models)
   const isConnected = useAppStore(hasRouterKey)
   if (model === chosen) return null
-  const reason = isConnected ? 'OpenRouter does not offer it for free now' : 'OpenRouter is not connected'
+  const unrouted = isConnected ? 'OpenRouter does not offer it for free now' : 'OpenRouter is not connected'
+  const reason = chosen.provider === 'local' ? 'It is not installed any more' : unrouted
   return (
     <small>
       {reason}, so {modelLabel(model, models)} answers for now.
