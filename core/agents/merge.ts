@@ -163,9 +163,12 @@ async function prepare(
   options: MergeOptions & Pick<Merge, 'swarmId' | 'signal'>,
 ): Promise<Merge> {
   const { models, store } = manager.app
-  const model = await models.resolve(toModelRef(options.model, store.settings.agentModel), options.signal)
-  const job = manager.jobs.last(options.swarmId)
   const [first] = workers
+  // What only local models have worked at, no other model reads.
+  const isLocal = workers.every(({ model }) => model.provider === 'local')
+  const usual = isLocal ? first.model : store.settings.agentModel
+  const model = await models.resolve(toModelRef(options.model, usual), options.signal)
+  const job = manager.jobs.last(options.swarmId)
   return {
     ...options,
     swarmName: swarmNameOf(first.swarmName),

@@ -126,7 +126,9 @@ test('what a local model has begun, no hosted one goes on with', async () => {
     if (isMerge(call)) return merges++ ? 'Merged.' : { status: 400 }
     return taskOf(call) === 'Task 2' ? { status: 400 } : 'A report'
   }
-  const swarm = `/api/swarms/${await startSwarm(bench, numbered(2), { chatId })}`
+  await bench.put('/api/settings', { agentModel: DEFAULT_MODEL })
+  const agents = numbered(2).map((task) => ({ name: task, task, model: own }))
+  const swarm = `/api/swarms/${await startSwarm(bench, [], { agents, chatId })}`
   expect(await swarmNote(bench)).toContain('Merged.')
   expect(await bench.get(`${swarm}/summary`)).toMatchObject({ nextModel: 'local tiny' })
   expect(new Set(model.requests.flatMap(({ body }) => body?.model ?? []))).toEqual(new Set(['tiny']))
