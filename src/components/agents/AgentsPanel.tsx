@@ -2,6 +2,7 @@ import { Activity, useEffect, useLayoutEffect, useRef } from 'react'
 import { ELEMENT_IDS } from '../../constants.ts'
 import { later } from '../../slots/later.ts'
 import { useAppStore } from '../../store/store.ts'
+import { worksByKey } from '../widgets/typing.ts'
 import { AgentList } from './AgentList.tsx'
 import './agents.css'
 
@@ -35,7 +36,10 @@ export function AgentsPanel() {
   )
 }
 
-/** The button that led to another mode goes with its own: the panel keeps the focus until the button is back. */
+/**
+ * The button that led to another mode goes with its own: the panel keeps the focus. Whoever works by key and comes back
+ * to the list goes on at what led out of it.
+ */
 function useFocusAcross(mode: string) {
   const panel = useRef<HTMLElement>(null)
   const shown = useRef(mode)
@@ -46,7 +50,7 @@ function useFocusAcross(mode: string) {
     const focused = document.activeElement as HTMLElement
     const isGone = !focused.checkVisibility()
     if (left === mode || !(isGone || focused === document.body)) return
-    const isBack = mode === 'list' && opener.current?.checkVisibility()
+    const isBack = mode === 'list' && worksByKey() && opener.current?.checkVisibility()
     ;(isBack ? opener : panel).current?.focus()
     if (left === 'list') opener.current = isGone ? focused : null
   }, [mode])

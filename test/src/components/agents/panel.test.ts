@@ -265,7 +265,8 @@ test('of 300 workers the card draws a page of rows, and the graph what is in vie
   // Whoever comes back from a worker finds the graph where it was.
   await press(page, 'worker: W119, status queued. Click to open')
   await see(page, 'not started')
-  await press(page, 'Back to all agents')
+  await page.focus(named('Back to all agents'))
+  await page.keyboard.press('Enter')
   const node = await page.waitForSelector('[aria-label^="worker: W119"]:focus')
   expect(await node!.isIntersectingViewport()).toBe(true)
   await press(page, 'Stop all agents in Crowd')
