@@ -58,7 +58,9 @@ export function withNewRow(
 function withGroups(row: string, texts: string[], above: string[][]): string {
   let column = 0
   const groups = [...elementsIn(row, elementOf(row), 'tc')].flatMap((cell) => {
-    const [text, group] = [texts, above.findLast((cells) => cells[column]) ?? []].map((cells) => cells[column])
+    const [text, group] = [texts, above.findLast((cells) => cells[column]) ?? []].map(
+      (cells) => cells[column],
+    )
     column += columnsOf(row, cell)
     const merged = childOf(row, childOf(row, cell, 'tcPr'), 'vMerge')
     return merged ? { ...merged, isNew: !!text?.trim() && text.trim() !== group } : []

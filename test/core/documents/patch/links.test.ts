@@ -49,7 +49,10 @@ test('a mail address in a new row of a table does not lead to somebody else', ()
   const row = (name: string, mail: string) => `<w:tr>${cell(name)}<w:tc><w:p>${mail}</w:p></w:tc></w:tr>`
   const list = (...rows: string[]) =>
     `<w:document xmlns:w="w" xmlns:r="r"><w:body><w:tbl>${rows.join('')}</w:tbl></w:body></w:document>`
-  const rows = [row('Name', run('Mail')), row('Ann', `<w:hyperlink r:id="r0">${run('ann@a.example')}</w:hyperlink>`)]
+  const rows = [
+    row('Name', run('Mail')),
+    row('Ann', `<w:hyperlink r:id="r0">${run('ann@a.example')}</w:hyperlink>`),
+  ]
   const op = { op: 'add_paragraph', text: 'Ben\tben@b.example', after: 'Ann' }
   const { part } = edit(zip({ 'word/document.xml': list(...rows) }), 'docx', op)
   expect(part('word/document.xml')).toBe(list(...rows, row('Ben', run('ben@b.example'))))
