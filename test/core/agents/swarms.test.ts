@@ -366,6 +366,13 @@ test('whoever may have brought no result is asked once more in the same conversa
     [letter, letter],
     ['Why Not?', 'Why Not?', 'Why Not?'],
     [greeting, greeting, greeting],
+    ['Hi, how can I help you?', 'Hi, how can I help you?', 'Hi, how can I help you?'],
+    ['And still the water calls…', 'A poem:\n\nAnd still the water calls…', 'And still the water calls…'],
+    [
+      'Report on Ta\n\n(The model stopped here, at its length limit.)',
+      { text: 'Report on Ta', finish: 'length' },
+      EXCUSE,
+    ],
     ['We welcome:', 'We welcome:', { status: 400, message: 'Broken' }],
     [none(closed), closed, closed],
     [none('Could you tell me which one?'), 'Which one?', 'Could you tell me which one?'],
@@ -377,7 +384,7 @@ test('whoever may have brought no result is asked once more in the same conversa
   bench.model.answer = (call) => left.get(isMerge(call) ? 'merge' : taskOf(call))!.shift()!
   const { id: chatId } = await bench.post('/api/chats')
   await startSwarm(bench, numbered(cases.length), { chatId })
-  expect(await swarmNote(bench)).toMatch(/9 of 13 agents finished.*\n\n## Answer\nTea\.$/s)
+  expect(await swarmNote(bench)).toMatch(/12 of 16 agents finished.*\n\n## Answer\nTea\.$/s)
   const agents = await allAgents(bench)
   expect(agents.map(({ result, error }) => result ?? error)).toEqual([
     ...cases.map(([result]) => result),
