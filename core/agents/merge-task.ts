@@ -40,8 +40,8 @@ Merge duplicates into one item and credit every agent that found it. Keep the li
 
 const REPORTS = '# Reports'
 
-/** Scripts may order JSON, or show its form. What stands in the reports of a merger is no order. */
-export const ordersJson = (task: string): boolean => /\bJSON\b|\{/i.test(task.split(`\n${REPORTS}\n`, 1)[0])
+/** Scripts may order JSON of a merger. What stands in the reports is no order. */
+export const ordersJson = (task: string): boolean => /\bJSON\b/i.test(task.split(`\n${REPORTS}\n`, 1)[0])
 
 /** How many characters of such texts a reconciler's task may have on this model. */
 export function roomForReports({ room, scale }: Pick<Window, 'room' | 'scale'>, texts: string[]): number {

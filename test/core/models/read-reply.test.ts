@@ -49,7 +49,7 @@ test.each([
     'Zip\n\nKey points: Short, Quick\n\nConfidence: 0.8',
   ],
   ['```json\n{"result": "## Answer\\nTea."}\n```', '## Answer\nTea.'],
-  ['{"name": "shop", "private": true}', '{"name": "shop", "private": true}'],
+  ['{"slogans": ["We bake, you wake", "Crumbs!"]}', 'Slogans:\n  - We bake, you wake\n  - Crumbs!'],
   [`## Answer\n${JSON_BEHIND}`, `## Answer\n${JSON_BEHIND}`],
   ['{x + y}', '{x + y}'],
   ['{}', '{}'],

@@ -34,7 +34,7 @@ function runStage({ app }: Bench, tasks: string[], more: Partial<Stage<string>> 
   return { runs, run, values: values.promise, looks }
 }
 
-const found = (what: string) => JSON.stringify({ found: what, sources: [] })
+const found = (what: string) => JSON.stringify({ found: what })
 const statuses = ({ app }: Bench, swarmId: string) => app.agents.members(swarmId).map(({ status }) => status)
 
 test('what fails or is not usable goes down the ladder, and only that', async () => {
