@@ -27,9 +27,6 @@ interface Remembered {
   text: string
 }
 
-/** What a profile no longer says. */
-export type LostFacts = Pick<PersonProfile, 'id' | 'facts'>
-
 /** The people whom the assistant knows of. Each operation reads the file anew; a `key` is an id or a name. */
 export class PeopleStore {
   app: App
@@ -142,32 +139,11 @@ export class PeopleStore {
     return person
   }
 
-  /** The Memory Center is about to put `before` in other words, or to drop it. Gives what profiles have lost by that. */
-  followMemory(before: MemoryEntry, now?: string): LostFacts[] {
+  /** The Memory Center is about to put `before` in other words, or to drop it. */
+  followMemory(before: MemoryEntry, now?: string): void {
     const { all, own } = this.#open(before)
-    const earlier = new Map(own.map((person) => [person, person.facts]))
     const changed = own.filter((person) => correctFact(person, own, before.text, now))
-    this.#saveFacts(all, changed)
-    return changed.map((person) => ({
-      id: person.id,
-      facts: earlier.get(person)!.filter((fact) => !person.facts.includes(fact)),
-    }))
-  }
-
-  /** The Memory Center has brought a memory back that it had dropped. */
-  giveBack(memory: MemoryEntry, lost: LostFacts[]): void {
-    const { all, own } = this.#open(memory)
-    const changed = own.filter((person) => lost.some(({ id }) => id === person.id))
-    for (const person of changed) {
-      addFacts(person, lost.find(({ id }) => id === person.id)!.facts)
-      person.facts.sort((a, b) => a.createdAt - b.createdAt)
-    }
-    this.#saveFacts(all, changed)
-  }
-
-  #saveFacts(all: PersonProfile[], changed: PersonProfile[]): void {
-    if (!changed.length) return
-    this.#file.write(all)
+    if (changed.length) this.#file.write(all)
     for (const { id } of changed) this.app.events.emit('people.updated', { id })
   }
 
