@@ -109,7 +109,7 @@ test('each call of one answer takes back its own, and what changes nothing offer
 })
 
 test('a line says what was changed, and what the person deletes since leaves the disk', async () => {
-  await using bench = await start({ settings: { alwaysAllow: ['people_update'] } })
+  await using bench = await start({ settings: { alwaysAllow: ['people_update', 'people_merge'] } })
   const { app } = bench
   const { id } = await bench.post('/api/chats')
   const gym = app.schedules.create(GYM)
@@ -138,6 +138,11 @@ test('a line says what was changed, and what the person deletes since leaves the
   await bench.delete(`/api/people/${tom.id}`)
   await expect.poll(kept).toEqual(told.slice(0, 2))
   app.schedules.remove(gym.id)
+  await expect.poll(kept).toEqual([])
+  const [thomas, tim] = ['Thomas', 'Tim'].map((name) => app.people.create({ name }, {}).id)
+  await change(bench, id, 'people_merge', { from_id: thomas, into_id: tim })
+  expect(kept()).toEqual(['Merged Thomas into Tim'])
+  await bench.delete(`/api/people/${tim}`)
   await expect.poll(kept).toEqual([])
 })
 
