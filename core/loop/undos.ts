@@ -54,7 +54,7 @@ interface KeptUndo extends OpenUndo, Pick<ToolResult, 'giveBack'> {
   isAhead?: boolean
 }
 
-const STORED = { id: TEXT, changed: '', owner: null, changes: [{ place: TEXT, path: [''] }] }
+const STORED = { id: TEXT, changed: '', at: 0, owner: null, changes: [{ place: TEXT, path: [''] }] }
 
 export class Undos {
   #app: App
@@ -107,7 +107,7 @@ export class Undos {
     const owner = this.#app.approvals.ownerOf(ctx)
     this.#drop(this.#kept.filter((undo) => undo.owner === owner).slice(0, 1 - MOST_KEPT))
     const shown = { id: uid('undo_'), changed: cutLine(changed, MOST_TOLD) }
-    const undo = { ...shown, owner, chatId, agentId, changes, giveBack }
+    const undo = { ...shown, at: Date.now(), owner, chatId, agentId, changes, giveBack }
     this.#kept.push(undo)
     if (giveBack) this.#setOpen(undo, true)
     for (const { path } of changes) this.#touched.add(path[0])
@@ -199,7 +199,7 @@ export class Undos {
 /** The manager, and of the boards the one of a chat. */
 const placeOf = (of: Undoable, { chatId }: CallerContext) => (of === 'canvas' ? `${of} ${chatId}` : of)
 
-const shownOf = ({ id, changed, chatId, agentId }: KeptUndo) => ({ id, changed, chatId, agentId })
+const shownOf = ({ id, changed, at, chatId, agentId }: KeptUndo) => ({ id, changed, at, chatId, agentId })
 
 /** What records would become without these changes, where any of them still stands. */
 function waysBack(changes: RecordChange[], records: Fields) {

@@ -34,9 +34,10 @@ export function changesOf({ parts, agentId }: Work, undos: OpenUndo[]) {
   return made.map(({ id, changed }) => ({ id, changed, isOpen: undos.some((undo) => undo.id === id) }))
 }
 
-/** What answers have changed that were written anew since: it stands below the newest one. */
+/** What answers have changed that were written anew since: it stands below the new one, until the person goes on. */
 export function changesLeft(messages: ChatMessage[], undos: OpenUndo[]) {
+  const asked = messages.findLast(({ role }) => role === 'user')?.createdAt ?? 0
   const answers = messages.filter((message) => message.role === 'assistant')
   const shown = new Set(answers.flatMap((answer) => changesOf(answer, undos)).map(({ id }) => id))
-  return undos.filter(({ id }) => !shown.has(id)).map((undo) => ({ ...undo, isOpen: true }))
+  return undos.filter(({ id, at }) => at > asked && !shown.has(id)).map((undo) => ({ ...undo, isOpen: true }))
 }
