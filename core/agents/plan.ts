@@ -1,4 +1,6 @@
 import { errorText } from '../../common/errors.ts'
+import { toModelRef } from '../../common/models/model-ref.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import { clampTo } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import { oneLine, textOf, truncate } from '../../common/text.ts'
@@ -40,6 +42,8 @@ interface PlanOptions {
   items?: unknown[]
   /** What all agents are given. */
   contextNote?: string
+  /** What the agents work on. */
+  model?: ModelRef | string | null
   signal?: AbortSignal
   progress?: Progress
   /** Whose usage the planning counts as. */
@@ -111,9 +115,12 @@ const background = ({ goal, contextNote }: PlanOptions) => [
 /** A planner that fails gives an empty list; only a stop ends the planning. */
 async function askForList({ app }: AgentManager, options: PlanOptions, maxTokens: number, lines: string[]) {
   const { signal, chatId, owner } = options
+  const { agentModel } = app.store.settings
+  const own = toModelRef(options.model, agentModel)
   try {
     const answer = await app.models.complete({
-      ref: { ...app.store.settings.agentModel },
+      // What local models are to do, no other plans.
+      ref: own.provider === 'local' ? own : { ...agentModel },
       messages: [{ role: 'user', content: lines.join('\n') }],
       maxTokens,
       reasoningEffort: 'medium',

@@ -131,6 +131,7 @@ test('what a local model has begun, no hosted one goes on with', async () => {
   const swarm = `/api/swarms/${await startSwarm(bench, [], { agents, chatId })}`
   expect(await swarmNote(bench)).toContain('Merged.')
   expect(await bench.get(`${swarm}/summary`)).toMatchObject({ nextModel: 'local tiny' })
+  await bench.app.agents.launchSwarm({ goal: 'Read my diary', count: 2, model: own, wait: true })
   expect(new Set(model.requests.flatMap(({ body }) => body?.model ?? []))).toEqual(new Set(['tiny']))
 })
 
