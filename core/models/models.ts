@@ -81,7 +81,7 @@ export class Models {
   window = (info: ModelInfo): Window =>
     this.windows.getOrInsertComputed(modelKey(info), () => new Window(info.context)).follow(info.context)
 
-  /** The model that answers when this one is asked for: a stand-in while the default model is out of reach. */
+  /** The model that answers when this one is asked for: a stand-in while that is out of reach, or deleted. */
   resolve = (ref: ModelRef, signal?: AbortSignal): Promise<ModelRef> => resolve(this, ref, signal)
 
   localServer = (ref: ModelRef): LocalServer | undefined => localServer(this, ref)

@@ -104,7 +104,8 @@ export function firstLocal(models: Models): ModelRef | undefined {
   const isLast = ({ id, server }: Local) => id === last?.id && server === last.server
   const isDown = !!last?.server && last.server in localErrors
   const here = local.filter(({ place }) => place === 'here')
-  const first = here.find(({ tools }) => tools !== false) ?? here.at(0) ?? local.at(0)
+  const nearest = here.length ? here : local
+  const first = nearest.find(({ tools }) => tools !== false) ?? nearest.at(0)
   const isChosen = ({ id, server, tools }: ModelInfo) =>
     id === chatModel.id && server === chatModel.server && tools !== false
   const found = local.find(isChosen) ?? local.find(isLast) ?? first ?? (isDown ? last : undefined)

@@ -107,6 +107,12 @@ test('chats keep a model without tools; agents get one of this PC with tools, wh
   store.saveSettings({ chatModel: { ...DEFAULT_MODEL } })
   expect(await answers('old', 'other')).toBe('old')
   expect(await answers('eye', 'tiny')).toBe('tiny')
+
+  // Of a server that is not called this PC, too
+  const [near] = store.settings.localServers
+  const url = near.url.replace('127.0.0.1', '127.1')
+  store.saveSettings({ localServers: [{ ...near, id: 'far', url }] })
+  expect(await answers('eye', 'tiny')).toBe('tiny')
 })
 
 test('what a local model has begun, no hosted one goes on with', async () => {
