@@ -67,14 +67,17 @@ function isStillNone(agent: Agent, text: string, before: string): boolean {
   // A merger's task holds the words of those whom it merges.
   const order = isReconciler(agent) ? '' : agent.task
   if (notDone(text) || isOnlyRefusal(text, order)) return true
-  const isOpen = !isReport(text) && (ANNOUNCES.test(text) || ONLY_ASKS.test(text))
-  return !before.includes(text.trim()) && (isOpen || isExcuse(text, order))
+  return !before.includes(text.trim()) && (isOpen(text) || isExcuse(text, order))
 }
 
-/** Finished words do not give way to a nod: whoever reads both sees which is the result. */
+const isOpen = (text: string) => !isReport(text) && (ANNOUNCES.test(text) || ONLY_ASKS.test(text))
+
+/** Finished words give way only to more of them: whoever reads both sees which is the result. */
 function together(first: Answer, last: Answer): Answer {
   if (!first.text.trim() || isOnlyRefusal(first.text)) return last
-  if (last.shortfall) return last.text.length > first.text.length ? last : first
-  if (first.shortfall || notDone(last.text) || !NOD.test(last.text)) return last
+  const isMore = last.text.length > first.text.length
+  if (last.shortfall) return isMore ? last : first
+  const stands = isOpen(first.text) ? !NOD.test(last.text) : isMore || isReport(last.text)
+  if (first.shortfall || notDone(last.text) || stands) return last
   return first.text.includes(last.text.trim()) ? first : { text: paragraphs(first.text, last.text) }
 }
