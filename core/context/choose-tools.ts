@@ -161,7 +161,7 @@ function chooseTools(
   }
   const asked = [...now].map((name) => all.get(name)!)
   // One connector may have more tools than there is room for, and nearly every request needs some of the first.
-  if (!fits(asked.filter(({ mcpName }) => mcpName)) || !fitsLater(asked)) {
+  if (!fitsLater(asked)) {
     addEach(first)
     if (!fitsLater([...chosen, asked[0]])) chosen = []
   }
