@@ -166,8 +166,10 @@ function replaceParagraph({ doc: { sections } }: Draft, given: Op): string {
 
 /** Whoever reads the file sees tabs between the cells of a row, which has bars here. */
 function rowAsWritten(op: Op, texts: string[]): Op {
-  const find = asText(op.find)
-  return find.includes('\t') && !hasWords(find, texts) ? { ...op, find: find.replaceAll('\t', ' | ') } : op
+  const { find, text = op.value } = op
+  if (!asText(find).includes('\t') || hasWords(find, texts)) return op
+  const withBars = (words: unknown) => asText(words).replaceAll('\t', ' | ')
+  return { ...op, find: withBars(find), text: withBars(text) }
 }
 
 /** A place within a table or a list that is one paragraph lies between its lines. */

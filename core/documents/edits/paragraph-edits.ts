@@ -36,8 +36,7 @@ export function replacedParagraph(op: Op, texts: string[]): Replaced {
   const old = texts[index] ?? refuse(`no paragraph ${index}. This document has ${texts.length} paragraphs.`)
   const words = checkedText(op.text ?? op.value, 'paragraph')
   if (!place) checkMeant(index, words, texts)
-  const whole = () => wordsWithin(old, 0, old, tabsBefore(op, old) + words)
-  const text = withValuesBeside(old, place ? exchanged(old, place.found, words) : whole())
+  const text = withValuesBeside(old, place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words)
   const was = `paragraph ${index} "${(place?.found ?? old).slice(0, QUOTED)}"`
   const left = place?.others.length
     ? `; "${place.found}" still stands in paragraph ${place.others.join(', ')}`
@@ -110,8 +109,7 @@ function exchanged(old: string, found: string, words: string): string {
       `"${found}" is only a part of that paragraph, and the rest of the old one would stay behind your text. Give all the old words in find, or index and text for the whole paragraph.`,
     )
   if (!words) return withoutWords(before, after)
-  if (isWhole && found !== old) return words
-  return before + wordsWithin(old, start, found, words) + (hasAll ? '' : after)
+  return isWhole ? words : before + wordsWithin(old, start, found, words) + (hasAll ? '' : after)
 }
 
 /** A new price gives a line other numbers and leaves it its form. */

@@ -466,13 +466,11 @@ test.each([
 })
 
 test.each([
-  [{ find: 'Ali\tTent', text: 'Ali\tTent\nMia\tSoup' }, '| Ali | Tent |\n| Mia | Soup |'],
-  [{ find: '| Ali | Tent |', text: 'Ali\tTent\nMia\tSoup' }, '| Ali | Tent |\n| Mia | Soup |'],
-  [{ find: 'Ali | Tent', text: 'Ali | Tent |\n| Mia | Soup' }, '| Ali | Tent |\n| Mia | Soup |'],
+  [{ find: '| Tent |', text: '| Big tent |' }, '| Ali| Big tent |'],
   [{ find: 'Tent |', text: 'Tent |\n| Mia | Soup |' }, '| Ali | Tent |\n| Mia | Soup |'],
   [{ find: 'Tent', text: 'Tent\nMap' }, '| Ali | Tent<br>Map |'],
   [{ find: 'Tent', text: 'Tent\nMap', all: true }, '| Ali | Tent<br>Map |'],
-])('one row of a table becomes two, and a cell has two lines: %j', (edit, row) => {
+])('words of a table are exchanged, and a cell has two lines: %j', (edit, row) => {
   for (const paragraphs of [TRIP, [TRIP.join('\n')]]) {
     const ir = validateSpec('docx', { sections: [{ paragraphs }] }, 'Trip')
     const edited = applyOps(ir, [{ op: 'replace_paragraph', ...edit }]).ir.doc.sections[0].paragraphs
@@ -480,12 +478,12 @@ test.each([
   }
 })
 
-test('a table that is written anew with tabs stays one, and what would break it is refused', () => {
+test('a new table is one of its own, and what would break one is refused', () => {
   const edited = (paragraphs: string[], edit: object) =>
     applyOps(validateSpec('docx', { sections: [{ paragraphs }] }, 'Trip'), [edit]).ir.doc.sections[0]
       .paragraphs
-  const change = { op: 'replace_paragraph', index: 0, text: 'Who\tWhat\nAli\tTent' }
-  expect(edited([TRIP.join('\n')], change)).toEqual([TRIP.slice(0, 3).join('\n')])
+  const text = '| Day | Where |\n|---|---|\n| Mon | Rome |'
+  expect(edited([...TRIP, 'Bye'], { op: 'add_paragraph', text })).toEqual([...TRIP, 'Bye', text])
   const add = { op: 'add_paragraph', after: 'Ali' }
   expect(() => edited(TRIP, { ...add, text: 'Mia\tSoup\tTea' })).toThrow('that table has 2 columns')
   expect(() => edited(TRIP, { ...add, text: 'He is late.' })).toThrow('"| Bo | Rope |" would no longer stand')
