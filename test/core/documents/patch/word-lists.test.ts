@@ -153,7 +153,7 @@ test('a text that comes with points or a table is no point, and each point has a
   const trip = (...more: string[]) =>
     `<w:document xmlns:w="w"><w:body>${[body('We go.'), point('Tent'), ...more].join('')}</w:body></w:document>`
   for (const gap of ['\n', '\n\n']) {
-    const text = ['For the car:', '- Map\n- Water', 'See you.\nAnn'].join(gap)
+    const text = ['For the car:', '- Map\n\t- Water', 'See you.\nAnn'].join(gap)
     const { part } = edit(zip({ 'word/document.xml': trip() }), 'docx', {
       op: 'add_paragraph',
       text,
