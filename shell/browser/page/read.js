@@ -287,8 +287,6 @@ export function readDocument({ limits, reading, secrets, hidden }) {
   const unseen = new Set(listed.filter(page.isOutOfSight))
   const elements = [...listed.filter((element) => !unseen.has(element)), ...unseen]
   const titles = page.titlesOf(elements)
-  const readNames = () => elements.map((element) => page.nameOf(element)).join('\n')
-  const names = page.withRaised(readNames(), readNames).split('\n')
   if (reading) {
     page.readings.set(
       reading,
@@ -299,8 +297,12 @@ export function readDocument({ limits, reading, secrets, hidden }) {
 
   const whole = page.text(waiting)
   const isLong = whole.length > limits.text
-  const read = () => (isLong ? page.textFromView(limits.text, secrets, waiting) : page.text(waiting))
-  const text = hide(page.withRaised(isLong ? read() : whole, read)).replace(/\n{3,}/g, '\n\n')
+  const textNow = () => (isLong ? page.textFromView(limits.text, secrets, waiting) : page.text(waiting))
+  // At once, since a page is laid out anew for each reading of its raised letters.
+  const read = (text = textNow()) => hide([...elements.map(page.nameOf), text].join('\n'))
+  const lines = page.withRaised(read(isLong ? undefined : whole), read).split('\n')
+  const names = lines.splice(0, elements.length)
+  const text = lines.join('\n').replace(/\n{3,}/g, '\n\n')
   // Whoever changes a long text in a field has to know all of it.
   const inFields = elements
     .filter((one) => one.matches('input, textarea') && contentOf(one).length > limits.value)
