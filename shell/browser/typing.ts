@@ -53,6 +53,8 @@ interface Focus {
   state: 'gone' | 'no field' | 'read-only' | 'ready'
   /** What the field holds is selected by keys alone. */
   keys?: boolean
+  /** It is an editor with paragraphs in it. */
+  isRich?: boolean
   /** The field holds a single line. */
   isLine?: boolean
   /** It is a cell that was opened to be written in. */
@@ -74,7 +76,7 @@ export async function type(
   const element = ref === undefined ? undefined : numbered(tab, ref, options)
   tab.isWriting = true
   const focus = await tab.call<Focus>(focusField, { ...element, clear }, element)
-  const { state, keys, isLine, isCell, cover } = focus
+  const { state, keys, isRich, isLine, isCell, cover } = focus
   if (state === 'gone') throw gone(ref)
   if (cover)
     throw new Error(tab.secrets.hide(`Nothing was typed: over [${ref}] lies ${cover}. Deal with that first.`))
@@ -87,7 +89,7 @@ export async function type(
   if (!(text && (await typeWhole(tab, text, element)))) {
     if (keys) await selectByKeys(tab, clear, element)
     // Some editors leave one of several paragraphs that others take the place of.
-    const isEmptied = text ? keys && text.includes('\n') : ref !== undefined
+    const isEmptied = text ? isRich && text.includes('\n') : ref !== undefined
     if (clear && isEmptied) await send(tab, { type: 'key', key: 'Delete' })
     // Many a field with a mask, and every date in parts, hears only the keyboard.
     if (isLine && TYPED.test(text))

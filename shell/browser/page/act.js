@@ -176,7 +176,7 @@ export async function focusField({ reading, index, clear }) {
   if (!field.innerText.trim()) return ready
   selection.selectAllChildren(field)
   selection.collapseToStart()
-  return { ...ready, keys: true }
+  return { ...ready, keys: true, isRich: true }
 }
 
 /**
