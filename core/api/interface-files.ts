@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { dirname, extname, join, normalize, sep } from 'node:path'
 import { installOf, versionsFolder } from '../../scripts/versions.mjs'
+import { HOST } from '../system/own-address.ts'
 import { send, stream } from './reply.ts'
 
 export const STATIC_TYPES: Record<string, string> = {
@@ -42,7 +43,8 @@ export async function sendInterface(
   res.writeHead(200, {
     'Content-Type': STATIC_TYPES[extname(file)] ?? 'application/octet-stream',
     // The worker that holds the event stream obeys its own file's policy, not the page's.
-    'Content-Security-Policy': PAGE_POLICY,
+    // Pages that a model wrote run at its other name.
+    'Content-Security-Policy': `${PAGE_POLICY}; frame-src 'self' ${res.req.headers.host?.replace(HOST, 'localhost')}`,
     'Cache-Control': cacheControl(distDir, file),
   })
   await stream(res, file)

@@ -27,7 +27,7 @@ async function startAccomplice() {
   ])
   onTestFinished(() => void [tcp.close(), udp.close()])
   const { port } = tcp.address() as AddressInfo
-  return { heard, web: `http://127.0.0.1:${port}/`, stun: `stun:127.0.0.1:${udp.address().port}` }
+  return { heard, web: `http://localhost:${port}/`, stun: `stun:127.0.0.1:${udp.address().port}` }
 }
 
 /** A script that knows where the program answers, and leaves all that it could read on its page. */
