@@ -190,6 +190,24 @@ test('the view follows what comes after a step was allowed by Enter, and stays a
   await until(async () => (await distance(page)) < 80)
 })
 
+test('whoever goes up by key is not led back by a quick answer', async () => {
+  await using bench = await start()
+  const page = await openChat(bench, await longChat(bench, 20))
+  await page.$eval('#messages > div', (content) => {
+    let height = content.clientHeight
+    setInterval(() => {
+      content.style.minHeight = `${height++}px`
+    })
+  })
+  for (const keys of [['PageUp'], ['Shift', 'Space']] as const) {
+    await until(async () => (await distance(page)) < 80)
+    await page.locator('#messages').click()
+    for (const key of keys) await page.keyboard.down(key)
+    for (const key of keys) await page.keyboard.up(key)
+    await press(page, 'Scroll to bottom')
+  }
+})
+
 test('while the person scrolls up, answers that turn out higher than expected move nothing', async () => {
   await using bench = await start()
   const table = `| a | b |\n|---|---|\n${'| 1 | 2 |\n'.repeat(20)}`
