@@ -92,9 +92,8 @@ export async function servePreview(app: App, res: ServerResponse, url: URL, who?
   const interfaceHost = res.req.headers.host?.replace('localhost', HOST)
   const policy = `${SOURCES}; frame-ancestors 'self' ${interfaceHost}; sandbox ${sandbox}`
   const isOpened = file.endsWith('.html') && !isEdited && res.req.headers.accept?.includes('text/html')
-  const [ending, content] = url.searchParams.has('begin')
-    ? ['.js', BEGIN]
-    : [extname(file).toLowerCase(), isOpened ? BEGINNING : bytes]
+  const [ending, content] =
+    url.search === '?begin' ? ['.js', BEGIN] : [extname(file).toLowerCase(), isOpened ? BEGINNING : bytes]
   res.writeHead(200, {
     'Content-Type': TYPES[ending] ?? 'application/octet-stream',
     'Content-Security-Policy': isEdited ? [policy, ownFilesOnly(site)] : policy,

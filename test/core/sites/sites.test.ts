@@ -227,6 +227,8 @@ test('the key of a preview opens the live files of its site and nothing else', a
   }
   for (const [path, code] of Object.entries(wanted)) expect(await status(path), path).toBe(code)
   expect(await status(previewUrl, 'DELETE')).toBe(401)
+  // A booking form sends its days in the address.
+  expect(await (await fetch(`${bench.url}${previewUrl}?begin=Monday`)).text()).toContain('Pipes fixed')
 
   // With the token in a header an address needs no key; a token in the address is taken out.
   expect(await (await bench.fetch(`${bare}assets/a/`)).text()).toBe('Inner')
