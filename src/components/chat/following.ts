@@ -82,8 +82,8 @@ export function useFollowing(hasMessages: boolean): Following {
       if (distance() < NEAR_END) follow(true)
       else if (isUp) follow(false)
     }
-    const onWheel = ({ deltaY }: WheelEvent) => {
-      if (deltaY < 0) hold()
+    const onWheel = ({ deltaY, ctrlKey }: WheelEvent) => {
+      if (deltaY < 0 && !ctrlKey) hold()
     }
     const onClick = ({ target }: Event) => {
       if (target instanceof Element && target.closest(UNFOLDS)) hold()

@@ -185,6 +185,9 @@ test('the view follows what comes after a step was allowed by Enter, and stays a
 
   await page.locator('#messages').click()
   await page.keyboard.down('Control')
+  await page.$eval('#messages', (messages) =>
+    messages.dispatchEvent(new WheelEvent('wheel', { deltaY: -100, ctrlKey: true })),
+  )
   await page.setViewport({ width: 960, height: 613 })
   await page.keyboard.up('Control')
   await until(async () => (await distance(page)) < 80)
