@@ -151,9 +151,11 @@ test('a site in a frame has no way to the program, and opens nothing until it is
       onclick = () => open('https://clicked.example/' + typeof brennicShell + '-' + self.origin)`,
   })
   const before = whatWasOpened().length
+  // What it begins as loads first, and becomes the page.
   await inPage(`new Promise((resolve) => {
+    let loads = 0
     document.body.append(Object.assign(document.createElement('iframe'), {
-      id: 'site', sandbox: '${SITE_SANDBOX.running}', src: '${previewUrl}', onload: () => resolve(),
+      id: 'site', sandbox: '${SITE_SANDBOX.running}', src: '${previewUrl}', onload: () => ++loads === 2 && resolve(),
       style: 'position: fixed; inset: 0; z-index: 99; width: 100%; height: 100%',
     }))
   })`)
