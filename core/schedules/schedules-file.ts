@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { errorText } from '../../common/errors.ts'
+import { MODEL_REF } from '../../common/models/shapes.ts'
 import { KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { isTimezone } from '../../common/schedules/zones.ts'
 import { is } from '../../common/shape.ts'
@@ -37,6 +38,7 @@ const RECORD = {
     }),
     without: is.list(is.text),
   }),
+  localModel: MODEL_REF,
   event: is.record({ uid: is.required(is.text), duration: is.number, alarm: is.number }),
   startsAt: maybe(0),
   unseen: maybe(0),

@@ -1,6 +1,7 @@
 import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
 import { INLINE_ACTIONS } from '../../../common/inline.ts'
+import { MODEL_REF } from '../../../common/models/shapes.ts'
 import { is } from '../../../common/shape.ts'
 import type { Routes } from '../route.ts'
 
@@ -12,6 +13,7 @@ const START = {
   sourceApp: is.text,
   chatId: is.orNull(is.text),
   private: is.flag,
+  model: MODEL_REF,
 }
 
 export function registerInlineRoutes({ open }: Routes, app: App): void {
