@@ -84,9 +84,12 @@ test('a table is edited, sorted, filtered and exported, and is still so after a 
   await reload()
   await see(page, '3 rows')
   expect(await cells(page)).toEqual(changed)
-  await press(page, 'Reset table')
   const written = ['Archive', '3.31', 'Photos', '$4,900', 'Films', '=SUM(A1)']
+  await press(page, 'Reset table')
   expect(await cells(page)).toEqual(written)
+  await pressText(page, 'Undo')
+  expect(await cells(page)).toEqual(changed)
+  await press(page, 'Reset table')
   await page.type('#composer', 'And')
   await page.type(named('Filter rows'), 'pho')
   await pressText(page, 'Add row')
