@@ -30,7 +30,7 @@ export interface Tally {
 
 export const NONE: Tally = { sum: 0, count: 0, last: 0 }
 /** Totals are rounded to cents, and small ones by no more than this share. */
-const ROUNDING = 0.01
+export const ROUNDING = 0.01
 /** Of more rows below a total, all are entries. */
 export const MAX_ASIDE = 12
 
