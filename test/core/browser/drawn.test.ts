@@ -297,7 +297,10 @@ test('in a list that the page draws an option is chosen by its words, in one ste
       h(AntSelect, { key: 1, 'aria-label': 'Room', style: { width: 200 }, options, onChange: told('One') }),
       h(AntSelect, { key: 2, 'aria-label': 'Rooms', style: { width: 300 }, options, mode: 'multiple', onChange: told('All') }),
     ])</script>`)
+  const isListShown = `[...document.querySelectorAll('.ant-select-dropdown')].some((list) => list.checkVisibility())`
   const choose = async (name: string, value: string, deselect = false) => {
+    // The last list fades at the page's own pace, while the browser waits only a tenth as long as usual.
+    await expect.poll(() => browser.evaluate(isListShown)).toBe(false)
     const ref = elementsOf(await use('snapshot')).findIndex((line) => line.includes(`"${name}"`)) + 1
     return use('select', { ref, value, deselect })
   }
