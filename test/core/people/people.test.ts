@@ -546,10 +546,11 @@ test('what a model would keep of somebody after it has read a page waits for app
   const draft = bench.app.memory.create({ text: 'Carla sings', about })
   await bench.request('DELETE', `/api/people/${id}`)
   await bench.post(`/api/memory/${draft.entry.id}`, { action: 'approve' })
-  expect(bench.app.people.list({}).map((person) => [person.relationship, facts(person)])).toEqual([
+  const left = bench.app.people.list({}).map((person) => [person.relationship, facts(person)])
+  expect(left.sort()).toEqual([
     ['', ['Carla sings']],
-    ['teacher', []],
     ['friend', []],
+    ['teacher', []],
   ])
 })
 
